@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/algorithms/z3a/blank_telemeter.h"
+#include "platform/algorithms/z3a/camera_trace.h"
 #include "platform/algorithms/z3a/focus_stats_configs.h"
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/data_types/ranging_results.h"
@@ -16,13 +17,10 @@ namespace rezaz::z3a {
 namespace {
 
 // The scene has changed when its contrast has for some frames.
-constexpr double kSceneChange = 0.13;  // a sixth of a dioptre costs as much
+constexpr double kSceneChange = 0.12;  // a sixth of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
-
-// A scene that brings on needless searches sways by itself, as leaves do. Each of so many lets it change by that much
-// more of the above.
-constexpr int kMostPatience = 4;
-constexpr double kPatience = 0.25;
+constexpr int kLongestSway = 60;     // frames; a look that has passed by before and now stays longer is another subject
+constexpr int kLongestMemory = 300;  // frames, in which leaves and water look again as they did
 
 // A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
 // sensor that has not followed for so many frames cannot.
@@ -40,7 +38,7 @@ constexpr float kJitter = 0.02F;
 constexpr float kStride = 0.08F;
 
 // Dioptres. Phase detection tells whole ones. It sees only so far, so after a long jump it is asked again.
-constexpr float kPhaseError = 0.6F;
+constexpr float kPhaseError = 0.7F;
 constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 constexpr float kConfident = 0.5F;  // at least, of phase detection and of the laser
@@ -49,6 +47,7 @@ constexpr int kMostMeasurements = 16;  // that an application waits for; a subje
 constexpr int kMostOfAll = 48;         // water or a flickering screen never look the same twice
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
+constexpr float kSamePlace = 0.4F;     // dioptres; so far apart the same subject may be found twice
 constexpr float kFinestMove = 0.001F;  // lens positions; less than the actuator can tell
 constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
@@ -166,6 +165,7 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
 
 StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, ResultMetadata metadata) {
   if (!session_) return FailedPreconditionError("Auto-focus has no session");
+  if (IsTraced()) TraceCounter("focus_frame", input.camera_id, input.frame_number);
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   const std::optional<Focus> others = FindFocusToKeep(roles);
@@ -183,6 +183,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   WriteValue(metadata, ANDROID_CONTROL_AF_TRIGGER,
              ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
   WriteLens(metadata);
+  if (IsTraced()) Trace(input.camera_id);
   if (session.lens) {
     // At its closest a lens may look sharpest though the subject is nearer, so another one must search for itself.
     lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position),
@@ -270,10 +271,10 @@ void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted, bool is_as
   session.subject = subject;
   if (!is_another) return;
   session.frames_since_touch = 0;
-  session.needless_searches = 0;
+  session.looks.clear();
   session.usual_light = 0;
   session.search.reset();
-  if (!has_adopted) session.finding.reset();
+  if (!has_adopted) Forget(Cause::kOtherRegion);
 }
 
 // From the subject, as a part of the image width.
@@ -290,16 +291,23 @@ void AutoFocus::StartOrStopSearch() {
   // Only an application that asks for it gets a second search where the first has found nothing.
   if (IsSharp() || (session.finding && state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN)) return FinishScan();
   if (session.frames_to_hold > 0) return;
-  session.finding.reset();
-  session.search = Search{.start = session.position, .climb = ClimbFrom(session.position, /*is_near=*/false)};
+  if (session.finding) Forget(Cause::kTrigger);
+  session.search = Search{
+      .cause = session.cause, .start = session.position, .climb = ClimbFrom(session.position, /*is_near=*/false)};
 }
 
-bool AutoFocus::IsSharp() const { return session_->finding && session_->finding->is_sharp; }
+bool AutoFocus::IsSharp() const { return !session_->lens || (session_->finding && session_->finding->is_sharp); }
 
 void AutoFocus::MoveLens(float position) {
   if (std::abs(std::exchange(session_->position, position) - position) <= kFinestMove) return;
   session_->frames_since_move = 0;
+  Forget(Cause::kNothingKnown);
+  if (!session_->search) session_->looks.clear();
+}
+
+void AutoFocus::Forget(Cause cause) {
   session_->finding.reset();
+  session_->cause = cause;
 }
 
 // None after a lens that cannot focus, since when the application may have asked for something else.
@@ -318,10 +326,11 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.lock_is_due = focus.lock_is_due;
   session.search.reset();
   MoveLens(session.lens->PositionOf(focus.diopters));
-  session.finding.reset();
+  Forget(Cause::kNothingKnown);
+  session.looks.clear();
   if (!focus.finding || focus.finding->frames_changed != 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
-  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .range = focus.finding->range};
+  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach};
 }
 
 // In lens positions, near enough.
@@ -348,6 +357,7 @@ void AutoFocus::Measure(const AfInput& input) {
   }
   if (input.processing_mode != AfProcessingMode::kEarly) return;  // there are no statistics
   const std::optional<double> contrast = MeasureContrast(input);
+  if (contrast && IsTraced()) TraceCounter("focus_contrast_ppm", input.camera_id, *contrast * 1e6);
   if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
   if (!GoWherePhaseSays(input) && contrast) Climb(input, *contrast);
@@ -388,13 +398,13 @@ bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Search& search = *session.search;
   if (!HasPhaseDetection(input) || search.jumps == kMostJumps) return false;
   const std::optional<float> subject = FindSubjectByPhase(input);
-  if (search.phase && (!subject || std::abs(*subject - *search.phase) < TravelOf(kLastJump))) return false;
+  if (search.is_near && (!subject || std::abs(*subject - *search.phase) < TravelOf(kLastJump))) return false;
   if (!IsPhaseFresh()) return true;
   if (!subject) return false;
   const float target = std::clamp(*subject, 0.0F, 1.0F);
-  const bool is_near = std::abs(target - session.position) < TravelOf(kLastJump);
-  search.phase = is_near ? subject : std::nullopt;
-  search.climb = ClimbFrom(target, is_near);
+  search.phase = subject;
+  search.is_near = std::abs(target - session.position) < TravelOf(kLastJump);
+  search.climb = ClimbFrom(target, search.is_near);
   if (target == session.position) return false;
   MoveLens(target);
   ++search.jumps;
@@ -413,29 +423,34 @@ ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
 void AutoFocus::Climb(const AfInput& input, double contrast) {
   Search& search = *session_->search;
   search.climb.Advance(contrast);
+  // Something so far away was before the lens. It may leave meanwhile, but its looks from here must not stay known.
+  if (std::abs(search.climb.result() - search.start) > TravelOf(kLastJump)) session_->looks.clear();
   MoveLens(search.climb.position());
   if (!search.climb.done()) return;
   if (search.climb.found_peak() || !search.phase || FindSubjectByPhase(input)) return FinishSearch(input);
   // What phase detection had seen is gone, so the subject may be anywhere.
   search.phase.reset();
+  search.is_near = false;
   search.climb = ClimbFrom(session_->position, /*is_near=*/false);
 }
 
-// Where nothing has contrast, phase detection's word is enough, or else the laser's.
+// Where nothing has contrast, phase detection's word is enough unless it has led nowhere, or else the laser's.
 void AutoFocus::FinishSearch(const AfInput& input) {
   Session& session = *session_;
   const Search& search = *session.search;
   const float reach = TravelOf(kPhaseError);
   const bool is_too_near = search.phase.value_or(0) < -reach && session.position < reach;
-  const bool has_found = search.phase || search.climb.found_peak();
-  Finding finding = {.is_sharp = has_found && !is_too_near, .contrast = search.climb.contrast()};
-  if (!has_found) finding.range = MeasureRangeOfSubject(input);
-  if (session.lens && finding.range > 0.0F) {
-    MoveLens(session.lens->PositionOf(std::min(*finding.range, 1 / session.lens->min_focus_distance_m)));
-    finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - *finding.range) < kPhaseError;
+  const bool has_found = search.climb.found_peak() || (search.phase && search.jumps < kMostJumps);
+  Finding finding = {.is_sharp = has_found && !is_too_near};
+  const float range = MeasureRangeOfSubject(input);
+  if (!has_found && session.lens && range > 0) {
+    MoveLens(session.lens->PositionOf(std::min(range, 1 / session.lens->min_focus_distance_m)));
+    finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - range) < kPhaseError;
   }
-  const bool is_needless = std::abs(session.position - search.start) < TravelOf(kDepthOfField);
-  session.needless_searches = is_needless ? session.needless_searches + 1 : 0;
+  if (!finding.is_sharp || std::abs(session.position - search.start) > TravelOf(kSamePlace)) session.looks.clear();
+  const std::optional<double> contrast = search.climb.contrast();
+  if (contrast) Remember(*contrast, /*is_proven=*/true);
+  finding.contrast = contrast.value_or(0);
   session.finding = finding;
   session.search.reset();
   FinishScan();
@@ -449,30 +464,79 @@ void AutoFocus::FinishScan() {
       .IgnoreError();
 }
 
-// Phase detection sees a subject that moves by a step, and the contrast one that moves by less. Both are compared with
-// their mean since the lens came to rest: noise puts a single reading off, and age all those of phase detection. A
-// subject that has moved changes them for good, noise to either side.
+// Null for a look that is new.
+const AutoFocus::Look* AutoFocus::Recognize(double contrast) {
+  const Look* known = nullptr;
+  for (Look& look : session_->looks) {
+    ++look.age;
+    if (std::abs(contrast - look.contrast) > kSceneChange * look.contrast) continue;
+    look.contrast += (contrast - look.contrast) / ++look.frames;
+    look.age = 0;
+    if (known == nullptr || look.is_proven) known = &look;
+  }
+  return known;
+}
+
+void AutoFocus::Remember(double contrast, bool is_proven) {
+  const Look* const known = Recognize(contrast);
+  if (known == nullptr || (is_proven && !known->is_proven))
+    session_->looks.push_back({.contrast = contrast, .is_proven = is_proven});
+}
+
+AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::optional<float> subject,
+                                        float range_error) {
+  Finding& finding = *session_->finding;
+  Change change;
+  if (subject) {
+    const float place = std::clamp(*subject, 0.0F, 1.0F);
+    const float moved = finding.phase_frames > 0 ? place - finding.phase : 0;
+    if (std::abs(moved) > TravelOf(kPhaseError)) change = {Cause::kOtherPhase, moved, kSceneChangeFrames};
+    finding.phase += (place - finding.phase) / ++finding.phase_frames;
+  }
+  if (std::min(std::abs(range_error), std::abs(range_error - session_->range_error)) > kSamePlace)
+    change = {Cause::kOtherRange, range_error, kSceneChangeFrames};
+  const Look* const look = contrast ? Recognize(*contrast) : nullptr;
+  if (look != nullptr && look->is_proven) finding.contrast = *contrast;
+  if (contrast && look == nullptr) {
+    change = {Cause::kOtherContrast, *contrast - finding.contrast, kSceneChangeFrames};
+  } else if (look != nullptr && !look->is_proven && change.amount == 0) {
+    change = {Cause::kOtherContrast, *contrast - finding.contrast, kLongestSway};
+  }
+  return change;
+}
+
+// Phase detection should see the subject where the lens is, or as far from there as after the search before, since age
+// puts it off everywhere. Otherwise the subject had moved while it was searched for.
+bool AutoFocus::HasMissedSubject() const {
+  const Finding& finding = *session_->finding;
+  const float error = finding.phase - session_->position;
+  return finding.phase_frames >= kSceneChangeFrames &&
+         std::min(std::abs(error), std::abs(error - session_->phase_error)) > TravelOf(kPhaseError);
+}
+
+// Noise puts what is seen off to either side, and a subject that has changed to one.
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
   if (!session_->finding) return;
-  Finding& finding = *session_->finding;
-  if (!finding.contrast && finding.is_sharp) finding.contrast = contrast;
-  const double expected = finding.contrast.value_or(0);
+  Session& session = *session_;
+  Finding& finding = *session.finding;
   const std::optional<float> subject = IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
-  const float place = std::clamp(subject.value_or(0), 0.0F, 1.0F);
-  const float phase_change = subject ? place - finding.phase.value_or(place) : 0;
   const float range = MeasureRangeOfSubject(input);
-  const bool has_come = finding.range && range > 0 && std::abs(range - *finding.range) > kPhaseError;
-  if (!contrast && !subject && !has_come) return;  // the next frame may tell
-  const double contrast_change = contrast ? *contrast - expected : 0;
-  const double patience = 1 + kPatience * std::min(session_->needless_searches, kMostPatience);
-  const bool has_other_contrast = std::abs(contrast_change) > kSceneChange * patience * expected;
-  const bool differs = has_other_contrast || std::abs(phase_change) > TravelOf(kPhaseError) || has_come;
-  const int side = !differs ? 0 : (has_other_contrast ? contrast_change : phase_change) < 0 ? -1 : 1;
-  const float weight = 1.0F / (1 + FramesOfThisView());
-  if (subject) finding.phase = place - (1 - weight) * phase_change;
-  if (contrast && !differs) finding.contrast = std::lerp(expected, *contrast, weight);
+  if (!contrast && !subject && range == 0) return;  // the next frame may tell
+  if (contrast && session.looks.empty()) Remember(finding.is_sharp ? *contrast : 0, /*is_proven=*/true);
+
+  const float diopters = session.lens->FocusDistanceOf(session.position);
+  const float range_error = range > 0 ? std::min(range, 1 / session.lens->min_focus_distance_m) - diopters : 0;
+  const Change change = FindChange(contrast, subject, range_error);
+  const int side = change.amount == 0 ? 0 : change.amount < 0 ? -1 : 1;
   finding.frames_changed = side * finding.frames_changed > 0 ? finding.frames_changed + side : side;
-  if (std::abs(finding.frames_changed) >= kSceneChangeFrames) session_->finding.reset();
+  const bool has_changed = side != 0 && std::abs(finding.frames_changed) >= change.patience;
+  std::erase_if(session.looks, [](const Look& look) { return look.age > kLongestMemory; });
+  if (!has_changed && !HasMissedSubject()) return;
+  if (!finding.is_sharp) session.looks.clear();
+  if (change.cause == Cause::kOtherContrast) Remember(*contrast, /*is_proven=*/false);
+  if (finding.phase_frames > 0) session.phase_error = finding.phase - session.position;
+  if (range > 0) session.range_error = range_error;
+  Forget(has_changed ? change.cause : Cause::kOtherPhase);
 }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {
@@ -485,6 +549,13 @@ void AutoFocus::WriteLens(ResultMetadata metadata) const {
   WriteValue<uint8_t>(
       metadata, ANDROID_LENS_STATE,
       session.frames_since_move < session.settling_frames ? ANDROID_LENS_STATE_MOVING : ANDROID_LENS_STATE_STATIONARY);
+}
+
+void AutoFocus::Trace(uint32_t camera_id) const {
+  const Session& session = *session_;
+  if (!session.lens) return;
+  TraceCounter("focus_millidiopters", camera_id, 1000 * session.lens->FocusDistanceOf(session.position));
+  TraceCounter("focus_search", camera_id, session.search ? static_cast<int>(session.search->cause) : 0);
 }
 
 AutoFocusResult AutoFocus::MakeResult() const {

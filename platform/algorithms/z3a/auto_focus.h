@@ -16,15 +16,18 @@ namespace rezaz::z3a {
 
 // The focus of one camera, on the touched point or the middle of the image:
 // - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first, and
-//   again when that place changes. One that has aged is off by as much in each frame, which changes nothing.
+//   again when that place changes. It rests elsewhere than phase detection or the laser say only where they are off by
+//   as much as after the search before: one has aged, or the other looks past the subject.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
 //   ranging sensor sees something, or stays where it was.
 // - A search ends when it has seen the sharpest place and those beside it since the subject moved. An application that
 //   waits for a lock or another region gets the best so far after some two seconds, and one before a subject that never
 //   rests after three times as many.
-// - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere than it did
-//   since the last search, or the contrast is another. Light alone changes neither.
+// - The continuous modes search again when, for some frames, phase detection or the laser sees the subject elsewhere,
+//   or its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
+//   searches: each has shown all its looks. One that only passed by, as a hand does, may not stay. Light alone changes
+//   nothing.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
 //   still sharp. A picture is focused as the preview was, whatever its own request says.
 // - A lens that takes over from another keeps its distance and state.
@@ -34,10 +37,10 @@ class AutoFocus final : public AfInterface {
   // What a search has found out. It is true until the lens moves or the subject changes.
   struct Finding {
     bool is_sharp = false;
-    std::optional<float> phase;      // where phase detection sees the subject from here, as a lens position
-    std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
-    std::optional<float> range;      // of the laser, in dioptres; none where the subject is seen without it
-    int frames_changed = 0;          // for which the scene has looked different; below 0: with less contrast
+    double contrast = 0;     // when the scene last looked as a search has found it
+    float phase = 0;         // where phase detection sees the subject from here, as a lens position; the mean
+    int phase_frames = 0;    // of so many
+    int frames_changed = 0;  // for which the scene has looked different; below 0: with less contrast
   };
 
   // What a lens that takes over keeps.
@@ -61,14 +64,41 @@ class AutoFocus final : public AfInterface {
   void CollectInstanceOutputs(ResultMetadata) override {}
 
  private:
+  // Why a search begins, as the trace tells it.
+  enum class Cause {
+    kNothingKnown = 1,  // with this lens or since it was moved by hand
+    kTrigger = 2,       // though the last search found nothing
+    kOtherRegion = 3,
+    kOtherContrast = 4,
+    kOtherPhase = 5,
+    kOtherRange = 6,  // of the laser
+  };
+
   struct Search {
+    Cause cause = Cause::kNothingKnown;
     float start = 0;  // of the lens
     ContrastSearch climb;
-    std::optional<float> phase;  // where phase detection saw the subject when the climb began beside it
+    std::optional<float> phase;  // where phase detection saw the subject when the climb began
+    bool is_near = false;        // the climb, since the lens had not far to go there
     int jumps = 0;               // to where phase detection saw the subject
     bool is_awaited = false;     // by another region
     int frames = 0;
     int frames_awaited = 0;  // by that or a trigger
+  };
+
+  // How the scene has looked since the lens is where it is.
+  struct Look {
+    double contrast = 0;     // the mean
+    int frames = 30;         // of so many; the first counts as much, or the mean would follow a subject that walks away
+    int age = 0;             // frames since it was last seen
+    bool is_proven = false;  // a search found this look in focus here; the others only passed by
+  };
+
+  // What differs from all that was seen since the lens came here.
+  struct Change {
+    Cause cause = Cause::kOtherPhase;
+    double amount = 0;  // to either side; 0: nothing
+    int patience = 0;   // for so many frames
   };
 
   struct Session {
@@ -85,11 +115,14 @@ class AutoFocus final : public AfInterface {
     double usual_light = 0;  // the subject's brightness per unit of exposure; 0: not known
     int frames_overexposed = 0;
 
-    std::optional<Finding> finding;  // none: where the subject is must be searched for
-    std::optional<Search> search;    // only while the state is a scan
-    int needless_searches = 0;       // in a row, which ended where they began
-    AfStateMachine states;           // what the application is told
-    bool lock_is_due = false;        // when the scan has ended
+    std::optional<Finding> finding;      // none: where the subject is must be searched for
+    Cause cause = Cause::kNothingKnown;  // why there is none
+    std::optional<Search> search;        // only while the state is a scan
+    std::vector<Look> looks;
+    float phase_error = 0;     // of phase detection after the last search, in lens positions
+    float range_error = 0;     // and of the laser, in dioptres
+    AfStateMachine states;     // what the application is told
+    bool lock_is_due = false;  // when the scan has ended
     int stills_in_a_row = 0;
     int frames_to_hold = 0;  // the lens, for a picture
   };
@@ -101,6 +134,7 @@ class AutoFocus final : public AfInterface {
   void StartOrStopSearch();
   bool IsSharp() const;
   void MoveLens(float position);
+  void Forget(Cause cause);
   std::optional<Focus> FindFocusToKeep(const std::optional<LensRoles>& roles) const;
   void Adopt(const Focus& focus);
   float TravelOf(float diopters) const;
@@ -116,8 +150,13 @@ class AutoFocus final : public AfInterface {
   void Climb(const AfInput& input, double contrast);
   void FinishSearch(const AfInput& input);
   void FinishScan();
+  const Look* Recognize(double contrast);
+  void Remember(double contrast, bool is_proven);
+  Change FindChange(std::optional<double> contrast, std::optional<float> subject, float range_error);
+  bool HasMissedSubject() const;
   void WatchScene(const AfInput& input, std::optional<double> contrast);
   void WriteLens(ResultMetadata metadata) const;
+  void Trace(uint32_t camera_id) const;
   AutoFocusResult MakeResult() const;
 
   const std::shared_ptr<LeadLens<Focus>> lead_lens_;

@@ -28,7 +28,7 @@ constexpr float kSharp = 0.3F;
 constexpr float kClosest = 10;  // dioptres
 
 // What never rests, though the subject stays where it is.
-enum class Unrest { kNone, kLeaves, kWater, kScreen, kDarkness, kSway };
+enum class Unrest { kNone, kLeaves, kWater, kScreen, kDarkness, kSway, kPassersBy };
 
 class Random {
  public:
@@ -101,7 +101,7 @@ class Sequence {
   FocusCamera second_lens_{2, second_closest_, lead_lens_, delay_};
   bool shows_second_ = false;
   const float phase_error_ = random_.Chance(0.3F) ? random_.Between(-1, 1) : 0;
-  const bool has_laser_ = random_.Chance(0.5F);
+  const bool has_laser_ = random_.Chance(0.5F) || unrest_ == Unrest::kPassersBy;
   const bool loses_statistics_ = random_.Chance(0.1F);
   const uint8_t mode_ =
       random_.Chance(0.3F) ? ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO : ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE;
@@ -356,6 +356,7 @@ void Sequence::ShowScene(FocusCamera& camera) {
   camera.is_phase_sure = shown.detail * clearness > 0.1F && random_.Chance(is_dark ? 0.3F : 0.97F);
   camera.phase_error = phase_error_ + (is_dark ? 0.5F : 0.1F) * random_.Normal();
   camera.laser_diopters = has_laser_ ? (hand_ ? *hand_ : subject_).diopters * random_.Between(0.98F, 1.02F) : 0;
+  if (unrest_ == Unrest::kPassersBy && std::sin(6.28F * seconds / unrest_seconds_) > 0.5F) camera.laser_diopters += 1;
   if (camera.laser_diopters < 0.25F) camera.laser_diopters = 0;
   camera.has_statistics = !loses_statistics_ || random_.Chance(0.8F);
 }
@@ -404,9 +405,9 @@ void Sequence::Judge(uint8_t state) {
 
 void Sequence::JudgeRest() {
   const bool is_locked = state_ == kFocusedLocked || state_ == kNotFocusedLocked;
-  const bool is_blurred = IsVisible() && ErrorTo(wanted().diopters) > kBlurred;
+  const bool is_blurred = !is_locked && IsVisible() && ErrorTo(wanted().diopters) > kBlurred;
   if (is_blurred) faults_["blurred_at_rest_%"] = 100;
-  if (!is_locked && (state_ == kPassiveScan || state_ == kActiveScan)) faults_["endless_search_%"] = 100;
+  if (state_ == kPassiveScan || state_ == kActiveScan) faults_["endless_search_%"] = 100;
   ++rests_;
   faults_["frames_to_focus"] += std::max(last_unready_ - last_change_, 0);
   if (frames_ != nullptr) *frames_ << fmt::format("rest {}{}\n", rests_, is_blurred ? " BLURRED" : "");
@@ -429,6 +430,7 @@ BENCHMARK_CAPTURE(Before, Leaves, Unrest::kLeaves)->Iterations(1)->Unit(benchmar
 BENCHMARK_CAPTURE(Before, Water, Unrest::kWater)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(Before, AFlickeringScreen, Unrest::kScreen)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(Before, Darkness, Unrest::kDarkness)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(Before, PassersByWhomTheLaserSees, Unrest::kPassersBy)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(Before, ASwayingSubject, Unrest::kSway)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace

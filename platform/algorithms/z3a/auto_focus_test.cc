@@ -6,117 +6,16 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/android/metadata/camera_metadata_tags.h"
-#include "rezaz/api/algo/data_types/ranging_results.h"
-#include "rezaz/api/camera/camera_characteristics.h"
-#include "rezaz/api/memory/exposure_set.h"
-#include "rezaz/api/metadata/camera_metadata_implementation.h"
-#include "rezaz/metadata/camera_metadata_utils.h"
+#include "platform/algorithms/z3a/focus_camera_test_util.h"
 
 namespace rezaz::z3a {
 namespace {
 
-class Contrast final : public rezaz_api::CdafCommonStatistics {
- public:
-  Contrast(double contrast, double light) : CdafCommonStatistics(1) {
-    cell_.values[1] = std::lround(1e6 * light * contrast);
-    cell_.extended[0] = std::lround(1e6 * light);
-  }
-  rezaz_api::CdafStatsV1 GetCdafStatsV1(size_t) const override { return cell_; }
-
- private:
-  rezaz_api::CdafStatsV1 cell_;
-};
-
-// A lens before a subject. Each frame shows where the lens was sent before it.
-class Camera {
- public:
-  Camera(uint32_t id, float closest_diopters, std::shared_ptr<LeadLens<AutoFocus::Focus>> lead_lens)
-      : id_(id), focus_(std::move(lead_lens)) {
-    characteristics_.lens_infos = {{.focal_length = 4}};
-    characteristics_.lens.info.minimum_focus_distance = closest_diopters;
-    mode_.output.image.size = {4000, 3000};
-    AfConfigData config = {.pipeline_delay = 2, .camera_characteristics = &characteristics_, .sensor_mode = &mode_};
-    config.calibration.emplace().macro_select_dac = kTravel;
-    EXPECT_TRUE(focus_.ConfigureForSession(config, {}).ok());
-  }
-
-  // One request in CONTINUOUS_PICTURE; its state.
-  uint8_t Step(uint32_t lead, uint32_t last_lead, uint8_t trigger = ANDROID_CONTROL_AF_TRIGGER_IDLE) {
-    const float error = diopters_ - subject_diopters;
-    auto frame = std::make_shared<AfSynchronizedInput>();
-    frame->cdaf_roi_stats = std::make_shared<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>>(
-        ExposureSetBase<std::shared_ptr<rezaz_api::CdafCommonStatistics>>(
-            rezaz_api::ExposureMode::kSingleExposure,
-            {std::make_shared<Contrast>(detail * (0.2 + 1 / (1 + 2 * error * error)), light)}));
-    frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
-    frame->sensor_properties->exposure_time = Milliseconds(10);
-    frame->ae_exposure_config =
-        std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = std::lround(1e7 / overexposure)});
-    const rezaz_api::PdafDefocusValue phase = {.defocus = std::round(phase_slope * error + phase_error) * kTravel /
-                                                          characteristics_.lens.info.minimum_focus_distance,
-                                               .confidence = is_phase_sure ? 1.0F : 0.0F};
-    frame->hw_pdaf_stats = std::make_shared<rezaz_api::PdafStatsResults>();
-    frame->hw_pdaf_stats->primary_results = std::make_unique<rezaz_api::PdafGridDefocusResults>(
-        std::vector{phase}, std::vector<rezaz_api::PdafRoi>(1), 1, 0);
-
-    CameraMetadataImplementation settings, result;
-    UpdateMetadataOrDie<uint8_t>(ANDROID_CONTROL_AF_MODE, ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE, &settings);
-    UpdateMetadataOrDie(ANDROID_CONTROL_AF_TRIGGER, trigger, &settings);
-    const LensRoles roles = {.current_camera_id = id_, .lead_camera_id = lead, .previous_lead_camera_id = last_lead};
-    AfInput input;
-    input.settings_view = &settings;
-    input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
-    input.parsed_af = parsed_af;
-    input.processing_mode = AfProcessingMode::kEarly;
-    input.stats_sources = kAfStatsCdaf | kAfStatsHwPdaf;
-    input.synchronized_input = {{frame, ++frames_}};
-    input.ldaf_data = std::make_shared<RangingResults>();
-    input.ldaf_data->multi_target = {.valid = laser_diopters > 0,
-                                     .targets_per_zone = 1,
-                                     .zones = {{.target_count = 1}},
-                                     .targets = {{.distance = 1000 / laser_diopters, .confidence = 1}}};
-    CameraMetadata* const results[] = {&result};
-    EXPECT_TRUE(focus_.Process(input, results).ok());
-    diopters_ = result.GetEntryData<float>(ANDROID_LENS_FOCUS_DISTANCE)[0];
-    return result.GetEntryData<uint8_t>(ANDROID_CONTROL_AF_STATE)[0];
-  }
-  uint8_t Step(uint8_t trigger = ANDROID_CONTROL_AF_TRIGGER_IDLE) { return Step(id_, id_, trigger); }
-
-  int CountScanFrames(int frames) {
-    int scans = 0;
-    for (int i = 0; i < frames; ++i) scans += Step() == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
-    return scans;
-  }
-
-  float diopters() const { return diopters_; }
-
-  float subject_diopters = 2;
-  float detail = 1;
-  float light = 1;        // 0: the picture is black
-  float phase_error = 0;  // dioptres
-  float phase_slope = 1;  // of what phase detection tells by what is
-  bool is_phase_sure = true;
-  double overexposure = 1;
-  float laser_diopters = 0;  // 0: it sees nothing
-  std::shared_ptr<AfAlgoInput> parsed_af = std::make_shared<AfAlgoInput>();
-
- private:
-  static constexpr int kTravel = 1000;  // codes
-
-  const uint32_t id_;
-  CameraCharacteristics characteristics_;
-  rezaz_api::SensorModeInfo mode_;
-  AutoFocus focus_;
-  float diopters_ = 0;
-  int64_t frames_ = 0;
-};
-
 class AutoFocusTest : public ::testing::Test {
  protected:
   const std::shared_ptr<LeadLens<AutoFocus::Focus>> lead_lens_ = std::make_shared<LeadLens<AutoFocus::Focus>>();
-  Camera wide_{1, 10, lead_lens_};
-  Camera tele_{2, 5, lead_lens_};
+  FocusCamera wide_{1, 10, lead_lens_};
+  FocusCamera tele_{2, 5, lead_lens_};
 };
 
 TEST_F(AutoFocusTest, SingleOddFramesStartNoSearch) {
@@ -134,7 +33,7 @@ TEST_F(AutoFocusTest, SingleOddFramesStartNoSearch) {
 TEST_F(AutoFocusTest, PhaseDetectionThatIsAlwaysALittleOffStartsNoSearchInASceneThatStays) {
   for (const float error : {-1.0F, 0.7F, 1.0F}) {
     SCOPED_TRACE(error);
-    Camera camera(3, 10, lead_lens_);
+    FocusCamera camera(3, 10, lead_lens_);
     camera.phase_error = error;
     camera.CountScanFrames(100);
     EXPECT_EQ(camera.CountScanFrames(100), 0);
@@ -148,13 +47,37 @@ TEST_F(AutoFocusTest, PhaseDetectionThatIsAlwaysALittleOffStartsNoSearchInAScene
 TEST_F(AutoFocusTest, PhaseDetectionThatLeadsAstrayDoesNotKeepTheSearchGoing) {
   for (const float error : {-1.5F, 2.0F, 4.0F}) {
     SCOPED_TRACE(error);
-    Camera camera(3, 10, lead_lens_);
+    FocusCamera camera(3, 10, lead_lens_);
     camera.phase_slope = 2.5F;
     camera.phase_error = error;
     camera.CountScanFrames(100);
     EXPECT_EQ(camera.CountScanFrames(300), 0);
     EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
   }
+}
+
+TEST_F(AutoFocusTest, ASubjectThatMovesInTheLastMomentOfASearchIsFollowedThoughTheContrastStays) {
+  wide_.detail = 0;
+  wide_.noise = 1;
+  for (int frames = 1; frames < 30; ++frames) {
+    SCOPED_TRACE(frames);
+    wide_.subject_diopters = 6;
+    wide_.CountScanFrames(100);
+    wide_.subject_diopters = 2;
+    wide_.CountScanFrames(frames);
+    wide_.subject_diopters = 3;
+    wide_.CountScanFrames(100);
+    EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.7);
+  }
+}
+
+TEST_F(AutoFocusTest, ALensThatCannotFocusNeverSearches) {
+  FocusCamera fixed(3, 0, lead_lens_);
+  for (const float subject : {1.0F, 5.0F, 0.0F}) {
+    fixed.subject_diopters = subject;
+    EXPECT_EQ(fixed.CountScanFrames(30), 0);
+  }
+  EXPECT_EQ(fixed.Step(ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
 }
 
 TEST_F(AutoFocusTest, FramesThatExposureHasFoundTooBrightDoNotShowAnotherSubject) {
@@ -209,7 +132,7 @@ TEST_F(AutoFocusTest, SaysFocusedOnlyOfASubjectThatIsThere) {
   for (const bool is_phase_sure : {true, false}) {
     for (int frames = 30; frames < 130; ++frames) {
       SCOPED_TRACE(testing::Message() << frames << " frames, phase detection " << is_phase_sure);
-      Camera camera(3, 10, lead_lens_);
+      FocusCamera camera(3, 10, lead_lens_);
       camera.is_phase_sure = is_phase_sure;
       int blurred = 0;
       for (int i = 0; i < frames + 100; ++i) {
@@ -242,7 +165,7 @@ TEST_F(AutoFocusTest, ASubjectThatNeverLooksTheSameKeepsTheLensBusyForSomeSecond
   for (const int period : {2, 3, 4, 7}) {
     for (const bool is_phase_sure : {true, false}) {
       SCOPED_TRACE(testing::Message() << period << ", phase detection " << is_phase_sure);
-      Camera camera(3, 10, lead_lens_);
+      FocusCamera camera(3, 10, lead_lens_);
       camera.is_phase_sure = is_phase_sure;
       for (int frames = 0, scans = 0; frames < 600; ++frames) {
         camera.detail = frames / period % 2 == 0 ? 1 : 0.7F;
@@ -283,7 +206,7 @@ TEST_F(AutoFocusTest, AContrastThatSwaysALittleStartsNoSearch) {
 TEST_F(AutoFocusTest, ATriggerLocksASubjectThatSwingsInTwoSeconds) {
   for (int period = 20; period < 120; period += 5) {
     SCOPED_TRACE(period);
-    Camera camera(3, 10, lead_lens_);
+    FocusCamera camera(3, 10, lead_lens_);
     uint8_t state = ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
     for (int i = 0; i < 60 && state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN; ++i) {
       camera.subject_diopters = 3 + std::sin(6.28F * i / period);
@@ -321,7 +244,7 @@ TEST_F(AutoFocusTest, WhereNothingHasContrastTheLaserTellsTheDistance) {
 }
 
 TEST_F(AutoFocusTest, TheLaserIsHeardAfterATapOnTheMiddleAndByALensThatTakesOver) {
-  for (Camera* camera : {&wide_, &tele_}) {
+  for (FocusCamera* camera : {&wide_, &tele_}) {
     camera->is_phase_sure = false;
     camera->detail = 0;
     camera->laser_diopters = 1;
@@ -341,6 +264,42 @@ TEST_F(AutoFocusTest, TheLaserIsHeardAfterATapOnTheMiddleAndByALensThatTakesOver
   tele_.laser_diopters = 1;
   tele_.CountScanFrames(100);
   EXPECT_NEAR(tele_.diopters(), 1, 0.1);
+}
+
+TEST_F(AutoFocusTest, TheLaserTellsASubjectThatIsElsewhereButLooksNoLessSharp) {
+  wide_.is_phase_sure = false;
+  wide_.laser_diopters = wide_.subject_diopters;
+  wide_.CountScanFrames(100);
+  wide_.subject_diopters = wide_.laser_diopters = 3;
+  wide_.detail = 2;
+  wide_.CountScanFrames(100);
+  EXPECT_NEAR(wide_.diopters(), 3, 0.3);
+}
+
+TEST_F(AutoFocusTest, WhoWalksThroughTheLasersViewBesideTheSubjectStartsOneSearchAtMost) {
+  wide_.CountScanFrames(100);
+  int scans = 0;
+  for (int frames = 0; frames < 600; ++frames) {
+    wide_.laser_diopters = frames % 60 < 20 ? 4 : wide_.subject_diopters;
+    scans += wide_.CountScanFrames(1);
+  }
+  EXPECT_LT(scans, 40);
+}
+
+TEST_F(AutoFocusTest, AHandThatLeavesDuringItsSearchIsNoticedWhenItComesAgain) {
+  wide_.is_phase_sure = false;
+  for (int frames = 10; frames < 60; ++frames) {
+    SCOPED_TRACE(frames);
+    wide_.subject_diopters = 1;
+    wide_.CountScanFrames(150);
+    wide_.subject_diopters = 5;
+    wide_.CountScanFrames(frames);
+    wide_.subject_diopters = 1;
+    wide_.CountScanFrames(150);
+    wide_.subject_diopters = 5;
+    wide_.CountScanFrames(150);
+    EXPECT_NEAR(wide_.diopters(), 5, 0.3);
+  }
 }
 
 TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {

@@ -11,7 +11,7 @@ constexpr float kFirstStep = 0.03F;   // a subject has mostly moved by little, a
 constexpr float kLongestStep = 0.1F;  // about as wide as a peak
 constexpr float kClose = 0.035F;      // between neighbours, where the picture is as sharp in the middle
 
-constexpr double kPeakRatio = 1.05;    // more than noise mostly makes
+constexpr double kPeakRatio = 1.1;     // more than noise mostly makes
 constexpr int kFreshMeasurements = 2;  // the subject may have moved since older ones
 
 // What remains at least of the contrast if the subject is the same: at the same place, and at a close one.
@@ -39,12 +39,11 @@ void ContrastSearch::Remember(double contrast) {
   const auto has_changed = [&](const Sight& sight) {
     const float distance = std::abs(sight.position - position_);
     const double least = distance == 0 ? kSameContrast : distance <= kClose ? kCloseContrast : 0;
-    return std::min(contrast, sight.contrast) < std::pow(least, 1 + restarts_) * std::max(contrast, sight.contrast);
+    return std::min(contrast, sight.contrast) < least * std::max(contrast, sight.contrast);
   };
   if (std::ranges::any_of(seen_, has_changed)) {
     seen_.clear();
     start_ = position_;
-    ++restarts_;
   }
   std::erase_if(seen_, [&](const Sight& sight) { return sight.position == position_; });
   seen_.insert(std::ranges::lower_bound(seen_, position_, {}, &Sight::position),

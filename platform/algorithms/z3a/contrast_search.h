@@ -14,8 +14,7 @@ namespace rezaz::z3a {
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
 //
 // The subject may move or change on the way. So the result and its neighbours count only while they are fresh, and
-// where one is not what it was at all, the search starts again from there. Each time it then bears more, since what
-// changes again and again is the subject's look and not its place.
+// where one is not what it was at all, the search starts again from there.
 class ContrastSearch {
  public:
   // `reach` is how far away the peak is expected. It is followed farther.
@@ -57,7 +56,6 @@ class ContrastSearch {
   float position_;
   bool done_ = false;
   int measurements_ = 0;
-  int restarts_ = 0;
   Sights seen_;  // in the order of their positions
 };
 
