@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <random>
 #include <string>
 
@@ -27,27 +28,34 @@ const Scene kScenes[] = {
     [](int, int row) { return row == 0 ? 5 : 0.05F; },                      // lamps at night
 };
 
-// What exposure rests on. The second kind of scene has specks smaller than a cell.
-TEST(ExposureMeterTest, AFrameWantsTheLessLightTheMoreItHad) {
+// What exposure rests on: whatever exposure a frame had, it leads to the same. The second kind of scene has specks
+// smaller than a cell.
+TEST(ExposureMeterTest, EachFrameWantsTheOneExposureThatSuits) {
+  // In stops.
+  constexpr double kStep = 0.08;
+  constexpr double kBoldness = 0.4;  // of a guess at what is washed out
   const RectF part(0.1F, 0.1F, 0.6F, 0.6F);
   for (const Scene& scene : kScenes) {
     for (const float speck : {1, 30}) {
       for (const char* const subject : {"none", "head", "touched"}) {
         SCOPED_TRACE(testing::Message() << &scene - kScenes << ", specks " << speck << ", subject " << subject);
-        MeterReading before = {.least_shortfall = 99, .most_shortfall = 99};
-        int turns = 0;
-        for (double stops = -12; stops < 20; stops += 0.08) {
-          const MeteredFrame frame(scene, static_cast<float>(std::exp2(stops)), speck);
+        std::map<double, MeterReading> readings;  // by the exposure, in stops
+        for (double exposure = -12; exposure < 20; exposure += kStep) {
+          const MeteredFrame frame(scene, static_cast<float>(std::exp2(exposure)), speck);
           if (subject == std::string("head")) frame.input->heads = {.count = 1, .faces = {{{.rect = part}}}};
           if (subject == std::string("touched")) frame.input->touch_roi = {.enabled = true, .roi = part};
-          const MeterReading reading = *ExposureMeter().Read(*frame.input, {});
-          EXPECT_LE(reading.least_shortfall, before.least_shortfall + 0.02) << stops;
-          EXPECT_LE(reading.most_shortfall, before.most_shortfall + 0.02) << stops;
-          EXPECT_EQ(reading.least_shortfall > 0, reading.most_shortfall > 0) << stops;
-          turns += before.most_shortfall > 0 && reading.most_shortfall <= 0;
-          before = reading;
+          readings[exposure] = *ExposureMeter().Read(*frame.input, {});
         }
-        EXPECT_EQ(turns, 1);
+        const auto is_too_dark = [](const auto& entry) { return entry.second.most_shortfall > 0; };
+        const double right = std::ranges::find_if_not(readings, is_too_dark)->first - kStep / 2;
+        for (const auto& [exposure, reading] : readings) {
+          const double shortfall = std::max(right - exposure, -8.0);  // the meter looks no further
+          const double tolerance = 0.1 + std::abs(shortfall) / 5;
+          EXPECT_EQ(reading.least_shortfall > 0, shortfall > 0) << exposure;
+          EXPECT_EQ(reading.most_shortfall > 0, shortfall > 0) << exposure;
+          EXPECT_LT(reading.least_shortfall, shortfall + tolerance) << exposure;
+          if (shortfall < 0) EXPECT_GT(reading.most_shortfall, shortfall - tolerance - kBoldness) << exposure;
+        }
       }
     }
   }
@@ -226,6 +234,35 @@ TEST(AutoExposureTest, ATouchedWindowDoesNotChangeHowBrightTheSceneIs) {
   const float before = camera.Run(60).brightness;
   camera.touched = RectF(0, 0, 0.2F, 0.6F);
   EXPECT_NEAR(camera.Run(60).brightness, before, 0.2);
+}
+
+// Which gets no brighter, so that the rest needs all the more.
+TEST(AutoExposureTest, ATouchedRegionMayHoldALamp) {
+  Camera camera;
+  camera.view = [](int column, int row) { return column == 2 && (row == 2 || row == 3) ? 100 : 0.1F; };
+  camera.light = 8;
+  camera.Run(60);
+  camera.light = 1;
+  camera.touched = RectF(0.125F, 0.167F, 0.5F, 0.833F);  // three by four cells
+  const double right = camera.FindRightTotal();
+  camera.Run(15);
+  for (int i = 0; i < 10; ++i) EXPECT_NEAR(std::log2(camera.Step().total / right), 0, 0.2) << i;
+}
+
+TEST(AutoExposureTest, WithCompensationATouchedRegionMayFollowWhatMoves) {
+  for (const Scene& scene : kScenes) {
+    SCOPED_TRACE(&scene - kScenes);
+    Camera camera;
+    camera.view = scene;
+    camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 12);
+    camera.touched = RectF(0.5F, 0.2F, 0.9F, 0.6F);
+    const double before = camera.Run(100).total;
+    for (int i = 0; i < 30; ++i) {
+      const float way = i % 2 == 0 ? 0.01F : 0;
+      camera.touched = RectF(0.5F + way, 0.2F, 0.9F + way, 0.6F);
+      EXPECT_NEAR(std::log2(camera.Step().total / before), 0, 0.1) << i;
+    }
+  }
 }
 
 TEST(AutoExposureTest, EachTouchedRegionIsExposedForItself) {

@@ -20,8 +20,8 @@ constexpr double kConvergedError = 0.15;  // wider, so that noise does not make 
 constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
 
 // Of the compensation, for each frame. Slow enough that whoever walks through the picture hardly darkens it.
-constexpr double kTakenBack = 0.1;
-constexpr double kReturned = 0.2;
+constexpr double kTakenBack = 0.2;
+constexpr double kReturned = 0.3;
 
 }  // namespace
 

@@ -15,14 +15,18 @@ constexpr int kSubjectWeight = 4;
 
 // In stops.
 constexpr double kClear = 0.2;  // to which a clear frame tells its shortfall
-constexpr double kFair = 1.5;   // to which it does so well enough that the likeliest one is about right
+constexpr double kFair = 1;     // to which it does so well enough that the likeliest one is about right
 constexpr double kDark = 0.5;   // by which a picture is too dark to tell much about shadows
 
 // Two pictures that are equally bright, but for noise, are alike if their pixels differ by less than this share of it.
-// They show other things when they are not for so many frames that no passing flash can be the cause.
 constexpr double kSameMean = 1.01;
-constexpr double kAlike = 0.12;
-constexpr int kFramesUntilUnlike = 6;
+constexpr double kAlike = 0.14;
+
+// The brighter a thing, the rarer it is: with half the exposure, half to this power of what is washed out stays so. The
+// likely power fits most scenes. The careful one lets less stay, so that exposure does not overshoot at a wall that is
+// just too bright.
+constexpr double kLikelyRarity = 0.5;
+constexpr double kCarefulRarity = 3;
 
 // The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
 // white, and half as much where eight times more of it is, but not less than the last.
@@ -105,9 +109,9 @@ struct Light {
     count += weight * other.count;
   }
 
-  // As ExposureForecast::Mean, but with no limit to what a pixel can say.
+  // As ExposureForecast::Mean, but only what is washed out already has a limit to what it can say.
   double Sum(double gain, double staying) const {
-    return gain * sum + staying * std::max(1 - gain, 0.0) * washed_out_sum;
+    return gain * sum + (gain < 1 ? staying : 1) * (1 - gain) * washed_out_sum;
   }
 
   uint64_t sum = 0;
@@ -192,6 +196,9 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
       return mean > LevelFor(picture.WhiteShare(gain, staying));
     });
   };
+  const auto find_likely_shortfall = [&](double rarity) {
+    return find_shortfall([&](double gain) { return std::pow(std::min(gain, 1.0), rarity); });
+  };
   MeterReading reading = {.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
                           .picture_level = std::max(1.0 * all.sum / all.count, 1.0),
                           .least_shortfall = find_shortfall([](double) { return 1; }),
@@ -202,7 +209,6 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   if (last_clear_ && !IsSameSubject(last_clear_->touched, touched)) last_clear_.reset();
   if (reading.is_clear) {
     if (reading.most_shortfall < kDark) last_clear_ = {picture, reading.most_shortfall, touched};
-    unlike_frames_ = 0;
   } else if (const std::optional<Stops> more_light = CompareLight(picture)) {
     const auto limit = std::pair(reading.least_shortfall, reading.most_shortfall);
     reading.least_shortfall = std::clamp(last_clear_->shortfall - more_light->max, limit.first, limit.second);
@@ -212,9 +218,10 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     reading.picture_level = std::max(last_clear_->picture.Mean(1) * std::exp2(more_light->min), 1.0);
     if (!touched) reading.mean_level = reading.picture_level;
   } else if (doubt < kFair) {
-    // The brighter a thing, the rarer it is, so with half the exposure half of what is washed out is likely to stay so.
-    last_clear_ = {picture, find_shortfall([](double gain) { return std::min(gain, 1.0); }), touched};
+    last_clear_ = {picture, find_likely_shortfall(kLikelyRarity), touched};
     reading.is_clear = true;
+  } else {
+    reading.most_shortfall = find_likely_shortfall(kCarefulRarity);
   }
   return reading;
 }
@@ -225,12 +232,8 @@ std::optional<ExposureMeter::Stops> ExposureMeter::CompareLight(const ExposureFo
   const auto find_light = [&](double mean) { return FindMost([&](double gain) { return known.Mean(gain) > mean; }); };
   const double mean = picture.Mean(1);
   const Stops more_light = {find_light(mean / kSameMean), find_light(mean * kSameMean)};
-  const bool is_like = known.Difference(std::exp2((more_light.min + more_light.max) / 2), picture) < kAlike * mean;
-  // A picture of another scene may be like some exposures of this one, so two frames that are alike excuse one that is
-  // not.
-  unlike_frames_ = is_like ? std::max(unlike_frames_ - 0.5, 0.0) : unlike_frames_ + 1;
-  if (unlike_frames_ < kFramesUntilUnlike) return more_light;
-  unlike_frames_ = 0;
+  if (known.Difference(std::exp2(std::midpoint(more_light.min, more_light.max)), picture) < kAlike * mean)
+    return more_light;
   last_clear_.reset();
   return std::nullopt;
 }

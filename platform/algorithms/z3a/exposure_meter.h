@@ -26,17 +26,18 @@ struct MeterReading {
   // meter asks how the picture would look with other exposures, so it hardly matters which one the frame had: all want
   // the same.
   //
-  // Only washed-out parts do not show how bright they are. But whether the frame should have been darker, it sees in
-  // itself: more exposure makes the mean brighter and more of the picture white, never less. So one exposure alone
-  // suits a scene, and whoever goes where the frames point ends there, from wherever they come.
+  // Only washed-out parts do not show how bright they are. Where nothing else tells, the greater shortfall is what they
+  // are likely to need. But whether the frame should have been darker, it sees in itself: more exposure makes the mean
+  // brighter and more of the picture white, never less. So one exposure alone suits a scene, and whoever goes where the
+  // frames point ends there, from wherever they come.
   double least_shortfall = 0;
   double most_shortfall = 0;
 
   bool is_clear = false;  // little that matters is washed out, or it was seen before
 };
 
-// Remembers the last clear picture. A washed-out one is taken to show the same in more light, which tells how bright
-// its white parts are; until it looks different for some frames. Then only less exposure can tell.
+// Remembers the last clear picture. A washed-out one that looks alike shows the same in more light, which tells how
+// bright its white parts are. Otherwise only less exposure can tell.
 class ExposureMeter {
  public:
   // Only what `shown` holds counts, in sensor-output pixels, or all if that is empty; and of it a head four times as
@@ -56,7 +57,6 @@ class ExposureMeter {
     std::optional<RectF> touched;  // which alone counted
   };
   std::optional<Clear> last_clear_;
-  double unlike_frames_ = 0;  // of late
 };
 
 }  // namespace rezaz::z3a
