@@ -458,6 +458,8 @@ TEST_F(SessionTest, CameraModelsAreFreshBeforeTheNodesStartAlsoWhenAGraphStartsA
   ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
   ASSERT_OK(session_->StartProcessingGraph());
   EXPECT_EQ(session_->built.lock()->start_steps, "models node models node ");
+  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/true));
+  EXPECT_THAT(session_->StopProcessingGraph(/*flush=*/false), StatusIs(StatusCode::kCancelled)) << "it is closing";
 }
 
 // Its frame numbers begin anew: they would be taken for those of the first run, whose frames were reported at its end.

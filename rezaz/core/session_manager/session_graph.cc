@@ -350,6 +350,9 @@ Status SessionGraph::Stop(bool flush) {
     AnnounceFlush();
   }
   MutexLock lock(graph_mutex_);
+  if (!flush && built_.graph_runner != nullptr && !built_.graph_runner->IsRunning()) {
+    return CancelledError("The graph has been stopped for good");
+  }
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
     absl::flat_hash_set<uint64_t> packed;

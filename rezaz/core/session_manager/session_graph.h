@@ -60,6 +60,7 @@ class SessionGraph {
   void AwaitNodeStarts();
   void AnnounceFlush();
   void Flush();
+  // Without a flush, so that it can start again at once; Cancelled when it has been stopped with one.
   Status Stop(bool flush);
   Status Destroy();
   void Release();  // stops it first; also drops a configuration that no graph has come of
