@@ -158,11 +158,10 @@ void ActiveCameraDeviceTracker::AwaitPause(uint32_t camera_id) {
 bool ActiveCameraDeviceTracker::RestartActiveCameras() {
   bool restarted = true;
   for (const auto& [camera_id, camera] : active_camera_devices_) {
-    const Status stopped = camera.session_manager->StopProcessingGraph(/*flush=*/false);
-    if (stopped.code() == StatusCode::kCancelled) continue;  // its session is closing, and waits for this lock
     // A stop that fails leaves a graph at rest all the same, and its session goes on.
-    for (const Status& status : {stopped, camera.session_manager->StartProcessingGraph()}) {
-      if (status.ok()) continue;
+    for (const Status& status : {camera.session_manager->StopProcessingGraph(/*flush=*/false),
+                                 camera.session_manager->StartProcessingGraph()}) {
+      if (status.ok() || status.code() == StatusCode::kCancelled) continue;  // its session may close meanwhile
       LOG(ERROR) << "Cannot restart camera " << camera_id << ": " << status;
       restarted = false;
     }

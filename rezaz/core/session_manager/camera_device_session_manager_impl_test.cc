@@ -458,8 +458,22 @@ TEST_F(SessionTest, CameraModelsAreFreshBeforeTheNodesStartAlsoWhenAGraphStartsA
   ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
   ASSERT_OK(session_->StartProcessingGraph());
   EXPECT_EQ(session_->built.lock()->start_steps, "models node models node ");
-  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/true));
-  EXPECT_THAT(session_->StopProcessingGraph(/*flush=*/false), StatusIs(StatusCode::kCancelled)) << "it is closing";
+}
+
+// Another camera that joins stops the graph and starts it again, while this one's session may close.
+TEST_F(SessionTest, AGraphThatIsStoppedForGoodDoesNotStartAgain) {
+  Open();
+  for (const bool pauses_first : {true, false}) {
+    ASSERT_OK(Configure(0, {Stream(0, 0)}));
+    Start();
+    const LogCapture log;
+    if (pauses_first) ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
+    ASSERT_OK(session_->StopProcessingGraph(/*flush=*/true));
+    if (!pauses_first) EXPECT_THAT(session_->StopProcessingGraph(/*flush=*/false), StatusIs(StatusCode::kCancelled));
+    EXPECT_THAT(session_->StartProcessingGraph(), StatusIs(StatusCode::kCancelled));
+    EXPECT_OK(session_->DestroyGraph());
+    EXPECT_THAT(log.text(), Not(HasSubstr("not running")));
+  }
 }
 
 // Its frame numbers begin anew: they would be taken for those of the first run, whose frames were reported at its end.

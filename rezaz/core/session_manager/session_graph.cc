@@ -322,6 +322,7 @@ Status SessionGraph::Start() {
   if (built_.graph == nullptr) return FailedPreconditionError("graph not initialized");
   if (built_.graph_runner == nullptr)
     return FailedPreconditionError("StartProcessingGraph: graph_runner is not initialized");
+  if (is_closing_) return CancelledError("The session is closing");
 
   const std::string name = built_.graph->GetInstanceName();
   LOG(INFO) << "Attempting to start graph:" << name;
@@ -350,9 +351,7 @@ Status SessionGraph::Stop(bool flush) {
     AnnounceFlush();
   }
   MutexLock lock(graph_mutex_);
-  if (!flush && built_.graph_runner != nullptr && !built_.graph_runner->IsRunning()) {
-    return CancelledError("The graph has been stopped for good");
-  }
+  if (!flush && is_closing_) return CancelledError("The session is closing");
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
     absl::flat_hash_set<uint64_t> packed;
@@ -388,7 +387,11 @@ Status SessionGraph::StopGraphLocked(bool flush) {
   if (const auto tasks = FindController<ExternalTaskController>()) tasks->SetTaskInterceptor(nullptr);
 
   LOG(INFO) << "Attempting to stop graph:" << built_.graph->GetInstanceName();
-  RETURN_IF_ERROR(built_.graph_runner->StopGraph(flush)) << "graph_runner_->StopGraph(" << flush << ") failed";
+  is_closing_ = flush;
+  // It rests already when another camera that joins was about to start it again.
+  if (!flush || built_.graph_runner->IsRunning()) {
+    RETURN_IF_ERROR(built_.graph_runner->StopGraph(flush)) << "graph_runner_->StopGraph(" << flush << ") failed";
+  }
   LOG(INFO) << "Successfully stopped graph:" << built_.graph->GetInstanceName();
   if (const auto face_auth = FindController<FaceAuthenticationController>()) face_auth->ReleasePreAllocatedBuffers();
   return OkStatus();
@@ -462,6 +465,7 @@ void SessionGraph::ReleaseLocked() {
   if (std::exchange(is_borrowed_, false)) controllers_.graph_cache->EraseCachedGraph(*cache_key_);
   SetAllocationTracker(nullptr);
   page_release_pause_.reset();
+  is_closing_ = false;
 
   MutexLock lock(inspection_mutex_);
   std::shared_ptr<GraphRunner> runner = std::move(built_.graph_runner);

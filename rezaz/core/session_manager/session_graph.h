@@ -60,7 +60,8 @@ class SessionGraph {
   void AwaitNodeStarts();
   void AnnounceFlush();
   void Flush();
-  // Without a flush, so that it can start again at once; Cancelled when it has been stopped with one.
+  // Without a flush, so that it can start again at once. With one it is for good: neither this nor Start does anything
+  // then but say Cancelled, until there is another graph.
   Status Stop(bool flush);
   Status Destroy();
   void Release();  // stops it first; also drops a configuration that no graph has come of
@@ -119,6 +120,7 @@ class SessionGraph {
   std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_ ABSL_GUARDED_BY(graph_mutex_);
   // While the device's commands are counted for this graph.
   std::optional<int64_t> telemetry_id_ ABSL_GUARDED_BY(graph_mutex_);
+  bool is_closing_ ABSL_GUARDED_BY(graph_mutex_) = false;
   uint32_t analyzer_camera_mode_ = 0;                       // telemetry's code for it; 0 without a graph
   bool is_borrowed_ ABSL_GUARDED_BY(graph_mutex_) = false;  // the cache holds it too, bound to this session
 
