@@ -19,8 +19,7 @@ namespace {
 // The scene has changed when its contrast has for some frames.
 constexpr double kSceneChange = 0.12;  // a sixth of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
-constexpr int kLongestSway = 60;     // frames; a look that has passed by before and now stays longer is another subject
-constexpr int kLongestMemory = 300;  // frames, in which leaves and water look again as they did
+constexpr int kLongestSway = 60;  // frames; a look that has passed by before and now stays longer is another subject
 
 // A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
 // sensor that has not followed for so many frames cannot.
@@ -47,8 +46,8 @@ constexpr int kMostMeasurements = 16;  // that an application waits for; a subje
 constexpr int kMostOfAll = 48;         // water or a flickering screen never look the same twice
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
-constexpr float kSamePlace = 0.4F;     // dioptres; so far apart the same subject may be found twice
-constexpr float kFinestMove = 0.001F;  // lens positions; less than the actuator can tell
+constexpr float kSamePlace = 2 * kDepthOfField;  // so far apart the same subject may be found twice
+constexpr float kFinestMove = 0.001F;            // lens positions; less than the actuator can tell
 constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
 
@@ -271,7 +270,6 @@ void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted, bool is_as
   session.subject = subject;
   if (!is_another) return;
   session.frames_since_touch = 0;
-  session.looks.clear();
   session.usual_light = 0;
   session.search.reset();
   if (!has_adopted) Forget(Cause::kOtherRegion);
@@ -301,12 +299,12 @@ bool AutoFocus::IsSharp() const { return !session_->lens || (session_->finding &
 void AutoFocus::MoveLens(float position) {
   if (std::abs(std::exchange(session_->position, position) - position) <= kFinestMove) return;
   session_->frames_since_move = 0;
-  Forget(Cause::kNothingKnown);
-  if (!session_->search) session_->looks.clear();
+  if (!session_->search) Forget(Cause::kNothingKnown);
 }
 
 void AutoFocus::Forget(Cause cause) {
   session_->finding.reset();
+  session_->looks.clear();
   session_->cause = cause;
 }
 
@@ -327,7 +325,6 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.search.reset();
   MoveLens(session.lens->PositionOf(focus.diopters));
   Forget(Cause::kNothingKnown);
-  session.looks.clear();
   if (!focus.finding || focus.finding->frames_changed != 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
   session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach};
@@ -443,7 +440,7 @@ void AutoFocus::FinishSearch(const AfInput& input) {
   const bool has_found = search.climb.found_peak() || (search.phase && search.jumps < kMostJumps);
   Finding finding = {.is_sharp = has_found && !is_too_near};
   const float range = MeasureRangeOfSubject(input);
-  if (!has_found && session.lens && range > 0) {
+  if (!has_found && range > 0) {
     MoveLens(session.lens->PositionOf(std::min(range, 1 / session.lens->min_focus_distance_m)));
     finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - range) < kPhaseError;
   }
@@ -468,10 +465,8 @@ void AutoFocus::FinishScan() {
 const AutoFocus::Look* AutoFocus::Recognize(double contrast) {
   const Look* known = nullptr;
   for (Look& look : session_->looks) {
-    ++look.age;
     if (std::abs(contrast - look.contrast) > kSceneChange * look.contrast) continue;
     look.contrast += (contrast - look.contrast) / ++look.frames;
-    look.age = 0;
     if (known == nullptr || look.is_proven) known = &look;
   }
   return known;
@@ -530,13 +525,13 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const int side = change.amount == 0 ? 0 : change.amount < 0 ? -1 : 1;
   finding.frames_changed = side * finding.frames_changed > 0 ? finding.frames_changed + side : side;
   const bool has_changed = side != 0 && std::abs(finding.frames_changed) >= change.patience;
-  std::erase_if(session.looks, [](const Look& look) { return look.age > kLongestMemory; });
   if (!has_changed && !HasMissedSubject()) return;
   if (!finding.is_sharp) session.looks.clear();
   if (change.cause == Cause::kOtherContrast) Remember(*contrast, /*is_proven=*/false);
   if (finding.phase_frames > 0) session.phase_error = finding.phase - session.position;
   if (range > 0) session.range_error = range_error;
-  Forget(has_changed ? change.cause : Cause::kOtherPhase);
+  session.finding.reset();
+  session.cause = has_changed ? change.cause : Cause::kOtherPhase;
 }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {

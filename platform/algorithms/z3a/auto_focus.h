@@ -90,7 +90,6 @@ class AutoFocus final : public AfInterface {
   struct Look {
     double contrast = 0;     // the mean
     int frames = 30;         // of so many; the first counts as much, or the mean would follow a subject that walks away
-    int age = 0;             // frames since it was last seen
     bool is_proven = false;  // a search found this look in focus here; the others only passed by
   };
 

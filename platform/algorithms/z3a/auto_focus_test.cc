@@ -302,6 +302,29 @@ TEST_F(AutoFocusTest, AHandThatLeavesDuringItsSearchIsNoticedWhenItComesAgain) {
   }
 }
 
+TEST_F(AutoFocusTest, AFingerOnTheLensLeavesTheSubjectInFocus) {
+  wide_.is_phase_sure = false;
+  for (int i = 0; i < 3; ++i) {
+    for (const bool is_covered : {false, true}) {
+      wide_.detail = is_covered ? 0 : 1;
+      wide_.CountScanFrames(100);
+      EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
+      EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START),
+                is_covered ? ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED : ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+      wide_.Step(ANDROID_CONTROL_AF_TRIGGER_CANCEL);
+    }
+  }
+}
+
+TEST_F(AutoFocusTest, FocusesAlsoWhenTheStatisticsComeLate) {
+  wide_.is_phase_sure = false;
+  wide_.has_statistics = false;
+  wide_.CountScanFrames(300);
+  wide_.has_statistics = true;
+  wide_.CountScanFrames(100);
+  EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
+}
+
 TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {
   for (const float subject : {3.0F, 8.0F}) {
     SCOPED_TRACE(subject);
