@@ -115,6 +115,8 @@ void MultiSensorContextImpl::ReleasePower() {
 }
 
 Status MultiSensorContextImpl::LoadCalibrationData(const CalibrationDataController& calibration) {
+  // The sensor takes one set. A session opens both cameras at the same time, and either might be first.
+  if (drivers_.is_virtual() && requirements_.is_sibling_camera_participating) return OkStatus();
   ASSIGN_OR_RETURN(const rezaz_api::SensorModeInfo mode, drivers_.sensor_driver->GetModeInfo());
   return drivers_.physical_driver->SetCalibrationData(GatherSensorCalibration(drivers_.camera, mode, calibration));
 }

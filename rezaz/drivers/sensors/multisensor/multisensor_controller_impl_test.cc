@@ -8,6 +8,7 @@
 #include "platform/test_support/rounds.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 #include "rezaz/drivers/sensors/multisensor/test_support/multisensor_rig.h"
 #include "rezaz/qmis/dpm/dpm_bandwidth_controller_v1.h"
 #include "rezaz/qmis/qmis_fence.h"
@@ -771,6 +772,27 @@ TEST_F(VirtualPairTest, AVirtualCameraThatWaitsForItsSiblingFailsWithIt) {
 
   const Context physical = Open(WithSibling(main_camera));
   EXPECT_OK(controller->OpenCameraContext(WithSibling(virtual_camera)).status());
+}
+
+// Their modes may ask for different sets.
+TEST_F(VirtualPairTest, TheSensorTakesThePhysicalCamerasCalibrationWhicheverIsFirst) {
+  struct Calibration : SimulatedCalibrationDataController {
+    explicit Calibration(uint8_t value) : value(value) {}
+    StatusOr<QscCalibration> GetQscCalibration() const override { return QscCalibration{.data = {value, value}}; }
+    const uint8_t value;
+  };
+  constexpr uint32_t kTable = 0x3400;
+  MakeController({.options = {.maximum_concurrent_sensor_num = 1},
+                  .with_virtual_camera = true,
+                  .adjust = [](const SensorModuleInfo&, SensorTables& tables) {
+                    tables.registers.qsc_registers = {.qsc_table = kTable, .qsc_enable = 0x33FF};
+                  }});
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  EXPECT_OK(twin->LoadCalibrationData(Calibration(2)));
+  EXPECT_OK(physical->LoadCalibrationData(Calibration(1)));
+  Run(*physical, 0);
+  EXPECT_EQ(SensorWord(kTable), 0x0101);
 }
 
 TEST_F(VirtualPairTest, AVirtualCameraRunsAloneButNotWithoutTheModeOfASiblingThatTakesPart) {
