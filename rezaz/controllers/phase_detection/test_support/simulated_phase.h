@@ -87,9 +87,10 @@ inline std::shared_ptr<Image> MakePdViews(int disparity) {
   return MakePdImage(bytes);
 }
 
-// That of one window, with ten bits each for a confidence of 1023 and the disparity.
+// That of one window, with ten bits each for a confidence of 1022 and the disparity. Where no header comes before it,
+// the confidence's last two bits stand for the expected window mode.
 inline std::vector<uint8_t> MakePdRecord(int disparity_in_sixteenths) {
-  const uint32_t bits = 0x3FFU << 22 | (disparity_in_sixteenths & 0x3FF) << 12;
+  const uint32_t bits = 0x3FEU << 22 | (disparity_in_sixteenths & 0x3FF) << 12;
   return {static_cast<uint8_t>(bits >> 24), static_cast<uint8_t>(bits >> 16), static_cast<uint8_t>(bits >> 8), 0, 0};
 }
 
