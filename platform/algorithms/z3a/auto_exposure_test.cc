@@ -197,6 +197,27 @@ TEST(AutoExposureTest, AFlashThatOutlastsItsFrameDarkensNoPreview) {
   }
 }
 
+// Which lights what is near, and may wash out most of a frame or two.
+TEST(AutoExposureTest, SomebodyElsesFlashDarkensThePreviewForAMomentOnly) {
+  for (const Scene& scene : kScenes) {
+    for (const int32_t steps : {0, 6, 12}) {
+      for (const int frames : {1, 2}) {
+        SCOPED_TRACE(testing::Message() << &scene - kScenes << " with " << steps << ", lit for " << frames);
+        Camera camera;
+        camera.view = scene;
+        camera.light = 0.1F;
+        camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+        const double before = camera.Run(80).total;
+        camera.view = [&](int column, int row) { return scene(column, row) * (row < 3 ? 30 : 1); };
+        camera.Run(frames);
+        camera.view = scene;
+        camera.Run(6);
+        for (int i = 0; i < 20; ++i) EXPECT_NEAR(std::log2(camera.Step().total / before), 0, 0.2) << i;
+      }
+    }
+  }
+}
+
 TEST(AutoExposureTest, AFlashPhotoGetsItsCompensationInFull) {
   for (const Scene& scene : kScenes) {
     double usual = 0;

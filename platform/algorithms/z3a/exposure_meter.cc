@@ -22,6 +22,9 @@ constexpr double kDark = 0.5;   // by which a picture is too dark to tell much a
 constexpr double kSameMean = 1.01;
 constexpr double kAlike = 0.14;
 
+// Somebody else's flash may light so many, as the sensor reads its rows one after the other.
+constexpr int kMostFlashFrames = 2;
+
 // The brighter a thing, the rarer it is: with half the exposure, half to this power of what is washed out stays so. The
 // likely power fits most scenes. The careful one lets less stay, so that exposure does not overshoot at a wall that is
 // just too bright.
@@ -232,9 +235,11 @@ std::optional<ExposureMeter::Stops> ExposureMeter::CompareLight(const ExposureFo
   const auto find_light = [&](double mean) { return FindMost([&](double gain) { return known.Mean(gain) > mean; }); };
   const double mean = picture.Mean(1);
   const Stops more_light = {find_light(mean / kSameMean), find_light(mean * kSameMean)};
-  if (known.Difference(std::exp2(std::midpoint(more_light.min, more_light.max)), picture) < kAlike * mean)
+  if (known.Difference(std::exp2(std::midpoint(more_light.min, more_light.max)), picture) < kAlike * mean) {
+    last_clear_->unlike_frames = 0;
     return more_light;
-  last_clear_.reset();
+  }
+  if (++last_clear_->unlike_frames > kMostFlashFrames) last_clear_.reset();
   return std::nullopt;
 }
 

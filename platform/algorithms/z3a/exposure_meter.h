@@ -37,7 +37,8 @@ struct MeterReading {
 };
 
 // Remembers the last clear picture. A washed-out one that looks alike shows the same in more light, which tells how
-// bright its white parts are. Otherwise only less exposure can tell.
+// bright its white parts are. Otherwise only less exposure can tell, but the clear picture is kept for as long as
+// somebody's flash may be the cause.
 class ExposureMeter {
  public:
   // Only what `shown` holds counts, in sensor-output pixels, or all if that is empty; and of it a head four times as
@@ -55,6 +56,7 @@ class ExposureMeter {
     ExposureForecast picture;
     double shortfall;
     std::optional<RectF> touched;  // which alone counted
+    int unlike_frames = 0;         // in a row
   };
   std::optional<Clear> last_clear_;
 };
