@@ -68,11 +68,12 @@ Status CsiWdmaDriver::ConfigureDmaBwLimiter(int64_t clock_hz) {
   return OkStatus();
 }
 
-void CsiWdmaDriver::DisableChannels() {
+void CsiWdmaDriver::DisableChannels(std::optional<int32_t> only) {
   TransactionBuilder transaction(&device_.client());
   transaction.SetEmitSuccessEventId(kDisableDmaSuccessEvent).SetEmitErrorEventId(kDisableDmaErrorEvent);
-  for (int32_t channel = 0; channel < kNumLogicalChannels; ++channel)
-    registers_.AppendDisableEntry(transaction, channel);
+  for (int32_t channel = 0; channel < kNumLogicalChannels; ++channel) {
+    if (only.value_or(channel) == channel) registers_.AppendDisableEntry(transaction, channel);
+  }
   if (const Status status = device_.transactions().Submit(transaction).status; !status.ok())
     LOG(DEBUG) << "Failed to disable wdma: " << static_cast<int>(id_) << ": " << status;
 }
@@ -264,6 +265,11 @@ void CsiWdmaDriver::CheckEnabledAtSof(int64_t ended_frame) {
     LOG(WARNING) << LogPrefix()
                  << fmt::format("logical channel({}) was not enabled as expected at SOF#{}, dma_addr: 0x{:x}",
                                 batch.channel, ended_frame, batch.first_address());
+    // A first batch that was written after its frame had begun would take the next one, into memory that is given back.
+    // Unless that frame has a batch: then this one was written in time.
+    mutex_.AssertHeld();
+    const bool has_next = std::ranges::count(inflight_[batch.channel], ended_frame + 1, &CsiDmaBatch::target_frame) > 0;
+    if (!batch.transaction_id && !has_next) DisableChannels(batch.channel);
     return true;
   });
 }

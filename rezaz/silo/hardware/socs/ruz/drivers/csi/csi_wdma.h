@@ -79,7 +79,7 @@ class CsiWdmaDriver {
   StatusOr<Schedule> Submit(TransactionBuilder& transaction, int64_t num_frames, int64_t target_frame)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ScheduleDisable(const std::vector<CsiDmaBatch>& batches, int64_t frame);
-  void DisableChannels();
+  void DisableChannels(std::optional<int32_t> only = std::nullopt);
   bool IsDmaActive(int32_t channel) const;
   Status CheckScheduleDelay(int32_t channel, int64_t batch_size) const;
 
