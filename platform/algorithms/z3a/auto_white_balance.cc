@@ -225,6 +225,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
     session.finder.TakeOver(others->findings);
     session.has_looked = true;
     session.first_frame = input.frame_number;
+    session.unlit_luminance.reset();
   }
 
   NoticeRequest(input, locked);
@@ -334,7 +335,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const std::optional<float> luminance = MeasureLuminance(stats, total);
   if (!luminance) return;
   if (source == ShotLog::Light::kPreflash) {
-    session.led_luminance = std::max(*luminance - session.unlit_luminance, 0.0F);
+    session.led_luminance = std::max(*luminance - session.unlit_luminance.value_or(0), 0.0F);
     if (const auto light = session.finder.Judge(stats, exposure, ExpectLitScene(*luminance)))
       session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;
@@ -347,8 +348,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   session.expects_torch = has_torch;  // it may fail, or burn for another camera
   if (!has_torch) session.unlit_luminance = *luminance;
   // The first frame with it may be washed out.
-  if (has_torch && (!session.has_torch || !session.finder.is_clear()) && session.has_looked)
-    session.led_luminance = std::max(*luminance - session.unlit_luminance, 0.0F);
+  if (has_torch && (!session.has_torch || !session.finder.is_clear()) && session.unlit_luminance)
+    session.led_luminance = std::max(*luminance - *session.unlit_luminance, 0.0F);
   std::optional<Illuminant> known = session.sensed;
   if (has_torch) known = session.led_luminance ? std::optional(ExpectLitScene(*luminance)) : std::nullopt;
   const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known);

@@ -62,9 +62,9 @@ class AutoWhiteBalance final : public AwbInterface {
     bool has_looked = false;                      // at the scene
     std::optional<Illuminant> sensed;             // by the spectral sensor, without the LED's light
     bool converged = false;
-    int64_t first_frame = 0;             // whose statistics count; older ones may be of another light
-    float unlit_luminance = 0;           // of the scene
-    std::optional<float> led_luminance;  // that the LED added to it when it went on
+    int64_t first_frame = 0;               // whose statistics count; older ones may be of another light
+    std::optional<float> unlit_luminance;  // of the scene; nothing until it was seen without the LED
+    std::optional<float> led_luminance;    // that the LED added to it when it went on
     std::shared_ptr<const ShotLog> shots = std::make_shared<ShotLog>();  // the latest that exposure has told
   };
 

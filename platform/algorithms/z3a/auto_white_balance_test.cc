@@ -20,7 +20,7 @@ void Open(AutoWhiteBalance& white_balance) {
 
 // The gains of a request while a grey wall with orange things is in view under this light. The rest is black.
 WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, float kelvin, float share = 1,
-                              float exposure = 1) {
+                              float exposure = 1, TorchAppliedResult::State torch = TorchAppliedResult::State::kOff) {
   constexpr float kLevel = 0.3F;
   const WhiteBalanceConfig gains = IlluminantLocus({}).GainsAt(kelvin);
   std::array<Rgb, kGridCells> cells;
@@ -32,6 +32,7 @@ WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, fl
   const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
   Measure(cells, *stats);
   AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/10 * exposure);
+  input.synchronized_input[0].input->torch_applied_result = {.state = torch};
   const LensRoles roles = {.current_camera_id = lens, .lead_camera_id = lens};
   input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
   return *white_balance.Process(input, {})->front().white_balance_config;
@@ -71,26 +72,43 @@ TEST(AutoWhiteBalanceTest, GreyIsGreyByTheLedOfEachModule) {
 TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn) {
   using enum TorchAppliedResult::State;
   for (const Rgb& thing : {kWood, kRed, kLawn}) {
-    SCOPED_TRACE(thing[0]);
-    AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
-                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
-    Open(white_balance);
-    const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
-    const auto look = [&](const Rgb& color, float kelvin, float brightness, TorchAppliedResult::State torch) {
-      constexpr float kLevel = 0.2F;
-      const WhiteBalanceConfig gains = IlluminantLocus({}).GainsAt(kelvin);
-      std::array<Rgb, kGridCells> cells;
-      cells.fill({kLevel * color[0] / gains.r, kLevel * color[1], kLevel * color[2] / gains.b});
-      Measure(cells, *stats);
-      AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/500 / brightness);
-      input.synchronized_input[0].input->torch_applied_result = {.state = torch};
-      return *white_balance.Process(input, {})->front().white_balance_config;
-    };
-    look(kWhite, 2850, 1, kOff);
-    look(thing, 2850, 1, kOff);
-    for (int i = 0; i < 60; ++i)
-      EXPECT_NEAR(look(thing, 5500, 15, kOn).b, IlluminantLocus({}).GainsAt(5500).b, 0.2) << i;
+    for (const bool is_dark : {false, true}) {
+      SCOPED_TRACE(testing::Message() << thing[0] << (is_dark ? " in the dark" : ""));
+      AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
+                                     std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+      Open(white_balance);
+      const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
+      const auto look = [&](const Rgb& color, float kelvin, float brightness, TorchAppliedResult::State torch) {
+        constexpr float kLevel = 0.2F;
+        const WhiteBalanceConfig gains = IlluminantLocus({}).GainsAt(kelvin);
+        std::array<Rgb, kGridCells> cells;
+        cells.fill({kLevel * color[0] / gains.r, kLevel * color[1], kLevel * color[2] / gains.b});
+        Measure(cells, *stats);
+        AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/500 / brightness);
+        input.synchronized_input[0].input->torch_applied_result = {.state = torch};
+        return *white_balance.Process(input, {})->front().white_balance_config;
+      };
+      constexpr Rgb kBlack = {0.001F, 0.001F, 0.001F};
+      look(is_dark ? kBlack : kWhite, 2850, 1, kOff);
+      look(is_dark ? kBlack : thing, 2850, 1, kOff);
+      for (int i = 0; i < 60; ++i)
+        EXPECT_NEAR(look(thing, 5500, 15, kOn).b, IlluminantLocus({}).GainsAt(5500).b, 0.2) << i;
+    }
   }
+}
+
+// Whose light is only a little of what there is; the new lens has seen nothing without it.
+TEST(AutoWhiteBalanceTest, ALensThatTakesOverWhileTheTorchBurnsKeepsTheLight) {
+  using enum TorchAppliedResult::State;
+  const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
+  const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
+  AutoWhiteBalance tele(no_calibration, lead_lens);
+  AutoWhiteBalance wide(no_calibration, lead_lens);
+  Open(tele);
+  Open(wide);
+  LookAtWall(tele, 3, 2850);
+  const float before = LookAtWall(tele, 3, 2900, /*share=*/1, /*exposure=*/1, kOn).b;
+  for (int i = 0; i < 60; ++i) EXPECT_NEAR(LookAtWall(wide, 2, 2900, 1, 1, kOn).b, before, 0.4) << i;
 }
 
 TEST(AutoWhiteBalanceTest, ACameraThatOpensWithAnotherLensLeapsToTheLight) {
