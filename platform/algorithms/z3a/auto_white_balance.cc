@@ -347,11 +347,16 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const bool has_torch = torch == Torch::kOn || is_strobed;
   session.expects_torch = has_torch;  // it may fail, or burn for another camera
   if (!has_torch) session.unlit_luminance = *luminance;
-  // The first frame with it may be washed out.
-  if (has_torch && (!session.has_torch || !session.finder.is_clear()) && session.unlit_luminance)
+  if (has_torch && !session.has_torch && session.unlit_luminance)
     session.led_luminance = std::max(*luminance - *session.unlit_luminance, 0.0F);
   std::optional<Illuminant> known = session.sensed;
-  if (has_torch) known = session.led_luminance ? std::optional(ExpectLitScene(*luminance)) : std::nullopt;
+  if (has_torch) {
+    // Where it is much brighter than when the torch went on, there is other light, or the LED is nearer.
+    constexpr float kElsewhere = 2;
+    const float lit = session.unlit_luminance.value_or(0) + session.led_luminance.value_or(0);
+    known.reset();
+    if (session.led_luminance && *luminance < kElsewhere * lit) known = ExpectLitScene(*luminance);
+  }
   const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known);
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
   // Since all of the light has changed, or was a guess.

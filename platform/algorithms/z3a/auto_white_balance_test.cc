@@ -20,7 +20,8 @@ void Open(AutoWhiteBalance& white_balance) {
 
 // The gains of a request while a grey wall with orange things is in view under this light. The rest is black.
 WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, float kelvin, float share = 1,
-                              float exposure = 1, TorchAppliedResult::State torch = TorchAppliedResult::State::kOff) {
+                              float exposure = 1, TorchAppliedResult::State torch = TorchAppliedResult::State::kOff,
+                              float brightness = 1) {
   constexpr float kLevel = 0.3F;
   const WhiteBalanceConfig gains = IlluminantLocus({}).GainsAt(kelvin);
   std::array<Rgb, kGridCells> cells;
@@ -31,7 +32,8 @@ WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, fl
   }
   const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
   Measure(cells, *stats);
-  AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/10 * exposure);
+  AwbControllerInput input =
+      MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/10 * exposure / brightness);
   input.synchronized_input[0].input->torch_applied_result = {.state = torch};
   const LensRoles roles = {.current_camera_id = lens, .lead_camera_id = lens};
   input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
@@ -95,6 +97,19 @@ TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn
         EXPECT_NEAR(look(thing, 5500, 15, kOn).b, IlluminantLocus({}).GainsAt(5500).b, 0.2) << i;
     }
   }
+}
+
+// The first frames in it are washed out.
+TEST(AutoWhiteBalanceTest, ALitRoomIsNotTakenForTheTorchThatBurnsThere) {
+  using enum TorchAppliedResult::State;
+  AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
+                                 std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+  Open(white_balance);
+  LookAtWall(white_balance, 2, 2850, 1, 1, kOff, /*brightness=*/0.01F);
+  for (int i = 0; i < 10; ++i) LookAtWall(white_balance, 2, 5500, 1, 1, kOn, 0.1F);
+  for (int i = 0; i < 10; ++i) LookAtWall(white_balance, 2, 2850, 1, /*exposure=*/8, kOn);
+  for (int i = 0; i < 60; ++i) LookAtWall(white_balance, 2, 2850, 1, 1, kOn);
+  EXPECT_GT(LookAtWall(white_balance, 2, 2850, 1, 1, kOn).b, IlluminantLocus({}).GainsAt(4500).b);
 }
 
 // Whose light is only a little of what there is; the new lens has seen nothing without it.

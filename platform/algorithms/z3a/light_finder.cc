@@ -252,9 +252,9 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   Complete(view, change);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
-  is_clear_ = std::ranges::count(view.landmarks, true, &Landmark::is_clear) * 2 > std::ssize(view.landmarks);
-  has_cleared_up_ = is_clear_ && guesses_left_ > 0;
-  guesses_left_ = is_clear_ ? 0 : std::max(guesses_left_ - 1, 0);
+  const bool is_clear = std::ranges::count(view.landmarks, true, &Landmark::is_clear) * 2 > std::ssize(view.landmarks);
+  has_cleared_up_ = is_clear && guesses_left_ > 0;
+  guesses_left_ = is_clear ? 0 : std::max(guesses_left_ - 1, 0);
   const Histogram colors = Count(view, &Color::weight, view.weight);
   NoticeChange(view, colors, change);
   belief_ = Expect(memory_, std::log2(view.light), sensed);

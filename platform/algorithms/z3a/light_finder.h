@@ -68,10 +68,7 @@ class LightFinder {
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                    const std::optional<Illuminant>& sensed = std::nullopt);
 
-  // Most of the last frame was neither black nor washed out.
-  bool is_clear() const { return is_clear_; }
-
-  // It was the first such frame. What those before it told was a guess.
+  // The last frame was the first of which most was neither black nor washed out. What those before it told was a guess.
   bool has_cleared_up() const { return has_cleared_up_; }
 
   // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
@@ -149,7 +146,6 @@ class LightFinder {
   std::vector<Part> parts_;          // of what is in view, each as it was seen best
   std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
   int guesses_left_ = 0;             // frames until which the first clear one is awaited; 0 after it
-  bool is_clear_ = false;
   bool has_cleared_up_ = false;
 };
 
