@@ -19,7 +19,7 @@ namespace {
 // The scene has changed when its contrast has for some frames.
 constexpr double kSceneChange = 0.12;  // a sixth of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
-constexpr int kLongestSway = 60;  // frames; a look that has passed by before and now stays longer is another subject
+constexpr int kLongestSway = 60;  // frames; who looks otherwise for longer may be elsewhere, though the look is known
 
 // A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
 // sensor that has not followed for so many frames cannot.
@@ -96,6 +96,12 @@ std::optional<float> MeasureDefocus(const AfInput& input) {
     if (value != nullptr && value->confidence >= kConfident) return value->defocus;
   }
   return std::nullopt;
+}
+
+// Counts the frames in a row that are off to the same side; below 0: to the lower one. Noise is off to either.
+void CountFrames(double error, int& frames) {
+  const int side = error == 0 ? 0 : error < 0 ? -1 : 1;
+  frames = side * frames > 0 ? frames + side : side;
 }
 
 // In dioptres, by the laser, which also sees in the dark, but only the middle of the picture. 0 where it sees nothing.
@@ -445,9 +451,8 @@ void AutoFocus::FinishSearch(const AfInput& input) {
     finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - range) < kPhaseError;
   }
   if (!finding.is_sharp || std::abs(session.position - search.start) > TravelOf(kSamePlace)) session.looks.clear();
-  const std::optional<double> contrast = search.climb.contrast();
-  if (contrast) Remember(*contrast, /*is_proven=*/true);
-  finding.contrast = contrast.value_or(0);
+  finding.contrast = search.climb.contrast().value_or(0);
+  if (search.climb.contrast()) Remember(finding.contrast);
   session.finding = finding;
   session.search.reset();
   FinishScan();
@@ -461,21 +466,19 @@ void AutoFocus::FinishScan() {
       .IgnoreError();
 }
 
-// Null for a look that is new.
-const AutoFocus::Look* AutoFocus::Recognize(double contrast) {
-  const Look* known = nullptr;
+// False for a look that is new.
+bool AutoFocus::Recognize(double contrast) {
+  bool is_known = false;
   for (Look& look : session_->looks) {
     if (std::abs(contrast - look.contrast) > kSceneChange * look.contrast) continue;
     look.contrast += (contrast - look.contrast) / ++look.frames;
-    if (known == nullptr || look.is_proven) known = &look;
+    is_known = true;
   }
-  return known;
+  return is_known;
 }
 
-void AutoFocus::Remember(double contrast, bool is_proven) {
-  const Look* const known = Recognize(contrast);
-  if (known == nullptr || (is_proven && !known->is_proven))
-    session_->looks.push_back({.contrast = contrast, .is_proven = is_proven});
+void AutoFocus::Remember(double contrast) {
+  if (!Recognize(contrast)) session_->looks.push_back({contrast});
 }
 
 AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::optional<float> subject,
@@ -485,18 +488,15 @@ AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::opt
   if (subject) {
     const float place = std::clamp(*subject, 0.0F, 1.0F);
     const float moved = finding.phase_frames > 0 ? place - finding.phase : 0;
-    if (std::abs(moved) > TravelOf(kPhaseError)) change = {Cause::kOtherPhase, moved, kSceneChangeFrames};
+    if (std::abs(moved) > TravelOf(kPhaseError)) change = {Cause::kOtherPhase, moved};
     finding.phase += (place - finding.phase) / ++finding.phase_frames;
   }
   if (std::min(std::abs(range_error), std::abs(range_error - session_->range_error)) > kSamePlace)
-    change = {Cause::kOtherRange, range_error, kSceneChangeFrames};
-  const Look* const look = contrast ? Recognize(*contrast) : nullptr;
-  if (look != nullptr && look->is_proven) finding.contrast = *contrast;
-  if (contrast && look == nullptr) {
-    change = {Cause::kOtherContrast, *contrast - finding.contrast, kSceneChangeFrames};
-  } else if (look != nullptr && !look->is_proven && change.amount == 0) {
-    change = {Cause::kOtherContrast, *contrast - finding.contrast, kLongestSway};
-  }
+    change = {Cause::kOtherRange, range_error};
+  if (!contrast) return change;
+  const double swing = *contrast - finding.contrast;
+  CountFrames(std::abs(swing) > kSceneChange * finding.contrast ? swing : 0, finding.frames_away);
+  if (!Recognize(*contrast)) change = {Cause::kOtherContrast, swing};
   return change;
 }
 
@@ -509,7 +509,6 @@ bool AutoFocus::HasMissedSubject() const {
          std::min(std::abs(error), std::abs(error - session_->phase_error)) > TravelOf(kPhaseError);
 }
 
-// Noise puts what is seen off to either side, and a subject that has changed to one.
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
   if (!session_->finding) return;
   Session& session = *session_;
@@ -517,21 +516,24 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const std::optional<float> subject = IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
   const float range = MeasureRangeOfSubject(input);
   if (!contrast && !subject && range == 0) return;  // the next frame may tell
-  if (contrast && session.looks.empty()) Remember(finding.is_sharp ? *contrast : 0, /*is_proven=*/true);
+  if (contrast && session.looks.empty()) {
+    finding.contrast = finding.is_sharp ? *contrast : 0;
+    Remember(finding.contrast);
+  }
 
   const float diopters = session.lens->FocusDistanceOf(session.position);
   const float range_error = range > 0 ? std::min(range, 1 / session.lens->min_focus_distance_m) - diopters : 0;
   const Change change = FindChange(contrast, subject, range_error);
-  const int side = change.amount == 0 ? 0 : change.amount < 0 ? -1 : 1;
-  finding.frames_changed = side * finding.frames_changed > 0 ? finding.frames_changed + side : side;
-  const bool has_changed = side != 0 && std::abs(finding.frames_changed) >= change.patience;
-  if (!has_changed && !HasMissedSubject()) return;
+  CountFrames(change.amount, finding.frames_changed);
+  const bool has_changed = std::abs(finding.frames_changed) >= kSceneChangeFrames;
+  const bool stays_away = std::abs(finding.frames_away) >= kLongestSway;
+  if (!has_changed && !stays_away && !HasMissedSubject()) return;
   if (!finding.is_sharp) session.looks.clear();
-  if (change.cause == Cause::kOtherContrast) Remember(*contrast, /*is_proven=*/false);
+  if (change.cause == Cause::kOtherContrast) Remember(*contrast);
   if (finding.phase_frames > 0) session.phase_error = finding.phase - session.position;
   if (range > 0) session.range_error = range_error;
   session.finding.reset();
-  session.cause = has_changed ? change.cause : Cause::kOtherPhase;
+  session.cause = has_changed ? change.cause : stays_away ? Cause::kOtherContrast : Cause::kOtherPhase;
 }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {

@@ -26,8 +26,8 @@ namespace rezaz::z3a {
 //   rests after three times as many.
 // - The continuous modes search again when, for some frames, phase detection or the laser sees the subject elsewhere,
 //   or its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
-//   searches: each has shown all its looks. One that only passed by, as a hand does, may not stay. Light alone changes
-//   nothing.
+//   searches: each has shown all its looks. But whoever keeps another look for longer than anything sways may have
+//   moved. Light alone changes nothing.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
 //   still sharp. A picture is focused as the preview was, whatever its own request says.
 // - A lens that takes over from another keeps its distance and state.
@@ -37,10 +37,11 @@ class AutoFocus final : public AfInterface {
   // What a search has found out. It is true until the lens moves or the subject changes.
   struct Finding {
     bool is_sharp = false;
-    double contrast = 0;     // when the scene last looked as a search has found it
+    double contrast = 0;     // or that of the first frame since the lens is here, where nothing was searched for
+    int frames_away = 0;     // for which the scene has had another one, known or not; below 0: a lower one
     float phase = 0;         // where phase detection sees the subject from here, as a lens position; the mean
     int phase_frames = 0;    // of so many
-    int frames_changed = 0;  // for which the scene has looked different; below 0: with less contrast
+    int frames_changed = 0;  // for which the scene has looked new, or been elsewhere; below 0: to the lower side
   };
 
   // What a lens that takes over keeps.
@@ -88,16 +89,14 @@ class AutoFocus final : public AfInterface {
 
   // How the scene has looked since the lens is where it is.
   struct Look {
-    double contrast = 0;     // the mean
-    int frames = 30;         // of so many; the first counts as much, or the mean would follow a subject that walks away
-    bool is_proven = false;  // a search found this look in focus here; the others only passed by
+    double contrast = 0;  // the mean
+    int frames = 30;      // of so many; the first counts as much, or the mean would follow a subject that walks away
   };
 
   // What differs from all that was seen since the lens came here.
   struct Change {
     Cause cause = Cause::kOtherPhase;
     double amount = 0;  // to either side; 0: nothing
-    int patience = 0;   // for so many frames
   };
 
   struct Session {
@@ -149,8 +148,8 @@ class AutoFocus final : public AfInterface {
   void Climb(const AfInput& input, double contrast);
   void FinishSearch(const AfInput& input);
   void FinishScan();
-  const Look* Recognize(double contrast);
-  void Remember(double contrast, bool is_proven);
+  bool Recognize(double contrast);
+  void Remember(double contrast);
   Change FindChange(std::optional<double> contrast, std::optional<float> subject, float range_error);
   bool HasMissedSubject() const;
   void WatchScene(const AfInput& input, std::optional<double> contrast);

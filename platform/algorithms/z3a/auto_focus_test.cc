@@ -203,6 +203,17 @@ TEST_F(AutoFocusTest, AContrastThatSwaysALittleStartsNoSearch) {
   }
 }
 
+TEST_F(AutoFocusTest, WhoHasShownAllLooksIsStillFollowed) {
+  wide_.is_phase_sure = false;
+  for (const float detail : {1.0F, 0.8F, 0.65F, 0.5F, 1.0F}) {
+    wide_.detail = detail;
+    wide_.CountScanFrames(100);
+  }
+  wide_.subject_diopters += 0.6F;
+  wide_.CountScanFrames(150);
+  EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
+}
+
 TEST_F(AutoFocusTest, ATriggerLocksASubjectThatSwingsInTwoSeconds) {
   for (int period = 20; period < 120; period += 5) {
     SCOPED_TRACE(period);
