@@ -481,6 +481,7 @@ void AutoFocus::Remember(double contrast) {
   if (!Recognize(contrast)) session_->looks.push_back({contrast});
 }
 
+// Where phase detection is sure, the laser may look past the subject, but it still tells when something moves.
 AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::optional<float> subject,
                                         float range_error) {
   Finding& finding = *session_->finding;
@@ -491,7 +492,9 @@ AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::opt
     if (std::abs(moved) > TravelOf(kPhaseError)) change = {Cause::kOtherPhase, moved};
     finding.phase += (place - finding.phase) / ++finding.phase_frames;
   }
-  if (std::min(std::abs(range_error), std::abs(range_error - session_->range_error)) > kSamePlace)
+  if (finding.range_error == 0) finding.range_error = range_error;
+  const auto differs_from = [&](float error) { return std::abs(range_error - error) > kSamePlace; };
+  if (differs_from(0) && differs_from(session_->range_error) && (!subject || differs_from(finding.range_error)))
     change = {Cause::kOtherRange, range_error};
   if (!contrast) return change;
   const double swing = *contrast - finding.contrast;

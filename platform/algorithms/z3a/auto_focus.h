@@ -41,6 +41,7 @@ class AutoFocus final : public AfInterface {
     int frames_away = 0;     // for which the scene has had another one, known or not; below 0: a lower one
     float phase = 0;         // where phase detection sees the subject from here, as a lens position; the mean
     int phase_frames = 0;    // of so many
+    float range_error = 0;   // dioptres from here to what the laser saw first
     int frames_changed = 0;  // for which the scene has looked new, or been elsewhere; below 0: to the lower side
   };
 

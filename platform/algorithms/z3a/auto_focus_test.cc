@@ -297,6 +297,25 @@ TEST_F(AutoFocusTest, WhoWalksThroughTheLasersViewBesideTheSubjectStartsOneSearc
   EXPECT_LT(scans, 40);
 }
 
+TEST_F(AutoFocusTest, ALaserThatSeesTheBackgroundStartsNoSearchWherePhaseDetectionIsSure) {
+  FocusCamera without_laser(3, 10, lead_lens_);
+  wide_.laser_diopters = 0.5F;
+  for (const float subject : {2.0F, 4.0F, 3.0F, 6.0F}) {
+    wide_.subject_diopters = without_laser.subject_diopters = subject;
+    EXPECT_EQ(wide_.CountScanFrames(100), without_laser.CountScanFrames(100));
+  }
+}
+
+// Phase detection tells whole dioptres, and the other subject has as much contrast as the first had.
+TEST_F(AutoFocusTest, TheLaserTellsOfASubjectThatIsHalfADioptreAway) {
+  wide_.laser_diopters = wide_.subject_diopters;
+  wide_.CountScanFrames(100);
+  wide_.laser_diopters = wide_.subject_diopters += 0.5F;
+  wide_.detail = 1.4F;
+  wide_.CountScanFrames(50);
+  EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.2);
+}
+
 TEST_F(AutoFocusTest, AHandThatLeavesDuringItsSearchIsNoticedWhenItComesAgain) {
   wide_.is_phase_sure = false;
   for (int frames = 10; frames < 60; ++frames) {
