@@ -8,6 +8,7 @@
 #include <map>
 #include <random>
 #include <string>
+#include <tuple>
 
 #include "platform/algorithms/z3a/exposure_camera_test_util.h"
 
@@ -174,6 +175,18 @@ TEST(AutoExposureTest, WithCompensationAHeadCountsAsSoonAsItAppears) {
     camera.Run(60);
     opened.head = camera.head = RectF(0.5F, 0.3F, 0.8F, 0.9F);
     EXPECT_NEAR(std::log2(camera.Run(20).total / opened.Run(100).total), 0, 0.2);
+  }
+}
+
+// It begins as the last session ended. Each step takes three frames: two from white to right, and one from black.
+TEST(AutoExposureTest, OpenedInTheDayAfterANightItIsSoonRightAndTheOtherWayRound) {
+  for (const auto& [before, now, frames] : {std::tuple(0.005F, 20.0F, 10), std::tuple(20.0F, 0.005F, 7)}) {
+    Camera camera;
+    camera.light = before;
+    camera.Run(60);
+    camera.light = now;
+    camera.Open();
+    EXPECT_NEAR(std::log2(camera.Run(frames).total / camera.FindRightTotal()), 0, 0.5) << now;
   }
 }
 
