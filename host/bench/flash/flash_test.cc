@@ -147,6 +147,21 @@ TEST(FlashTest, APictureIsLitThoughTheLensChangesAfterThePrecapture) {
   }
 }
 
+TEST(FlashTest, APictureIsLitThoughAnotherLensTakesOverSoonAfterIt) {
+  constexpr int kPicture = 3, kCount = 8;
+  LoadedDevice bench(kBench, GreyWall("10"));
+  bench.warnings().TolerateLostFrames();
+  for (const int change : {kPicture + 1, kPicture + 2, kPicture + 3}) {
+    const auto session = bench.Open(kLogical, {"yuv:640x480"});
+    session->SetExposure();
+    const auto photos = session->TakeSeries(kCount, [&](int index, hal::CaptureRequest& request) {
+      if (index == kPicture) request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
+      if (index >= change) request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, 5.F);
+    });
+    EXPECT_GT(Luma(photos[kPicture]), 3 * Luma(photos[kPicture - 1])) << change;
+  }
+}
+
 // Its sensor has only just started then, which is too late for a flash.
 TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesWithIt) {
   constexpr int kCount = 6;
@@ -428,10 +443,12 @@ TEST(FlashTest, ThePreviewStaysAsItIsWhenTheApplicationFlashes) {
   ASSERT_TRUE(session->Settle());
   session->Skip(10);
   const double before = Level(session->Take());
-  for (const Photo& photo : session->TakeSeries(20, [](int index, hal::CaptureRequest& request) {
-         if (index == 3) request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
-       })) {
-    if (FlashState(photo) != ANDROID_FLASH_STATE_FIRED) EXPECT_NEAR(Level(photo) / before, 1, 0.1) << photo.number;
+  const auto photos = session->TakeSeries(20, [](int index, hal::CaptureRequest& request) {
+    if (index == 3) request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
+  });
+  for (size_t index = 0; index < photos.size(); ++index) {
+    EXPECT_EQ(FlashState(photos[index]), index == 3 ? ANDROID_FLASH_STATE_FIRED : ANDROID_FLASH_STATE_READY) << index;
+    if (index != 3) EXPECT_NEAR(Level(photos[index]) / before, 1, 0.1) << index;
   }
 }
 

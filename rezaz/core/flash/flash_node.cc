@@ -197,6 +197,9 @@ void FlashNode::ControlFlash(NodeRun& run) {
     const CameraMetadata* const settings = payload->request_metadata().get();
     if (!spec_.strobe_controlled_flash_enabled && settings != nullptr) Decide(run, *settings);
     state = static_cast<uint8_t>(ReadState());
+    // The pulse of the request before may still wait for its own frame.
+    const bool is_off = !spec_.strobe_controlled_flash_enabled && decider_.setting().mode == FlashControlMode::kOff;
+    if (is_off && state == ANDROID_FLASH_STATE_FIRED) state = ANDROID_FLASH_STATE_READY;
     AddLevels(settings == nullptr || !IsLedByAnotherCamera(*settings, spec_.camera_id), *result);
   }
   UpdateMetadata(ANDROID_FLASH_STATE, state, result.get()).IgnoreError();

@@ -69,6 +69,9 @@ class LedFlashDriver : public FlashDriver {
     MutexLock lock(mutex_);
     RETURN_IF_ERROR(NoticeEndOfPulse());
     if (wanted == output_ && wanted.mode != registers::kPulse) return ApplyDetail();
+    // Another lens that joins decides on its first frame before the flash of the picture before has fired.
+    const bool is_first_frame = setting.fires_after != nullptr;
+    if (wanted.mode == registers::kOff && output_.mode == registers::kPulse && is_first_frame) return ApplyDetail();
     CancelWaitingWrites();
     const int64_t begin = GetCurrentBootTimeNanos();
     if (wanted.mode == registers::kPulse) {

@@ -176,8 +176,14 @@ SwitchAndOffPoint MulticamControllerBase::GetTransitionPoint(const CameraId& fro
       from.GetModuleSpec().lens_type == LensType::kWide || to.GetModuleSpec().lens_type == LensType::kWide;
   const auto bounded = [&](std::string_view what, float ratio) {
     if (!(ratio > 0 && ratio < range.second)) {
-      LOG(WARNING) << what << " point is out of the zoom range for " << way << ". " << what << " point = " << ratio
-                   << ". zoom range = [" << range.first << ", " << range.second << "]";
+      const std::string text = StrCat(what, " point is out of the zoom range for ", way, ". ", what, " point = ", ratio,
+                                      ". zoom range = [", range.first, ", ", range.second, "]");
+      // A former lead may well stream on to the end of the range.
+      if (what == "Off") {
+        LOG(INFO) << text;
+      } else {
+        LOG(WARNING) << text;
+      }
     }
     return std::clamp(ratio, reaches_below_one ? 0.0f : 1.0f, range.second);
   };

@@ -146,19 +146,19 @@ void AssignOutputSize(const IspSubgraphArgs& args, const ScalerSpec& scaler_spec
   const bool is_binned = context.sensor_mode().binning_factor != rezaz_api::BinningFactor();
   const Size input = node.input_image_size().Get();
   // Of a wide sensor image only a 4:3 part may be wanted, but not for the wide ones of the streams.
+  const bool wants_part = !IsAbout4By3(input) && IsAbout4By3(args.requested_aspect);
   const bool loses_width =
-      !IsAbout4By3(input) && IsAbout4By3(args.requested_aspect) &&
-      std::ranges::any_of(context.graph_configuration.streams(), [](const auto& entry) {
+      wants_part && std::ranges::any_of(context.graph_configuration.streams(), [](const auto& entry) {
         return !IsRawFormat(entry.second.format) && !IsAbout4By3(Size(entry.second.width, entry.second.height));
       });
+  const bool keeps_binned_shape =
+      is_binned && (kBinnedAspectRatio.Get() || std::abs(AspectRatioOf(args.requested_aspect) - 0.75f) < 0.1f);
   const OutputSizeRule rule = {
       .camera = context.camera_id,
       .scaler_spec = scaler_spec,
       .requested_size = args.requested_output_size,
       .requested_aspect = args.requested_aspect,
-      .keep_input_aspect =
-          loses_width ||
-          (is_binned && (kBinnedAspectRatio.Get() || std::abs(AspectRatioOf(args.requested_aspect) - 0.75f) < 0.1f)),
+      .keep_input_aspect = wants_part ? loses_width : keeps_binned_shape,
       .rotate_and_crop =
           IsRotateAndCropRequested(context.graph_configuration.GetSessionParams(context.camera_id), context.camera_id),
       .binned_statistics = is_binned ? &statistics : nullptr,

@@ -365,9 +365,10 @@ bool RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {
   {
     const MutexLock lock(mutex_);
     const FrameEvent end = {event.counter, event.timestamp_ns};
+    const bool is_current = started_ && enabled_;  // not queued before the last stop
     // A sensor that passes from one camera to its sibling is in the middle of a frame.
     const bool began_before = last_start_.counter == 0 && event.counter > 1;
-    if (started_ && !began_before && miscounts_.IsMiscount(last_start_, end)) {
+    if (is_current && !began_before && miscounts_.IsMiscount(last_start_, end)) {
       LOG_EVERY_N_SEC(WARNING, 3) << prefix_ << " unexpected event counts! frame_end: " << end
                                   << ", frame_start: " << last_start_ << ", (frame_end-frame_start): "
                                   << Nanoseconds(end.timestamp_ns - last_start_.timestamp_ns)
