@@ -1,7 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
 
 #include <algorithm>
-#include <future>
+#include <memory>
 #include <span>
 
 #include "gtest/gtest.h"
@@ -27,6 +27,13 @@ class CsiDriverTest : public testing::Test, public BackEndRig {
     });
   }
 
+  // The link takes the next one only when this one has passed.
+  static void EndFrame(const std::shared_ptr<imaging_driver::FramePassage>& frame) {
+    const auto passed = std::make_shared<SoftwareFence>();
+    frame->EndReadout([passed] { passed->Signal(OkStatus()); });
+    EXPECT_OK(Fence::WaitWithTimeout(passed.get(), kTestTimeout));
+  }
+
   static bool IsUntouched(const Image& image) {
     const uint64_t size = image.format().GetBufferSizes().front();
     const auto mapped = *image.buffers().front()->Map(0, size, BufferAccessMode::kRead);
@@ -36,7 +43,8 @@ class CsiDriverTest : public testing::Test, public BackEndRig {
   CsiDriver driver_{OpenClientWithEventThread("csi"), dpm(), ChipRevision::kRuzB0, nullptr};
 };
 
-// Where a camera takes a running sensor over, the first frame may come before its batch is written.
+// Where a camera takes a running sensor over, the first frame may come before its batch is written. Its end may be
+// handled only when the next frame has begun.
 TEST_F(CsiDriverTest, AFirstBatchThatIsWrittenTooLateLeavesItsMemoryAlone) {
   const ImageFormat format = *ImageFormat::Make(kSize, HalPixelFormat::RAW10);
   CsiRequirements requirements;
@@ -53,12 +61,12 @@ TEST_F(CsiDriverTest, AFirstBatchThatIsWrittenTooLateLeavesItsMemoryAlone) {
   const auto first = StartFrame();
   const std::shared_ptr<Image> image = NewImage(format);
   ASSERT_OK(driver_.Process(context, {}, /*target_frame=*/1, Milliseconds(33), {.images = {image}}).status());
-  first->EndReadout();
+  machine().HoldEvent("csi", CsiModel::FrameEndCode(0));
+  EndFrame(first);
+  const auto second = StartFrame();
+  RaiseInterrupt("csi", CsiModel::FrameEndCode(0));
+  EndFrame(second);
   EXPECT_FALSE(WaitFor(image).ok());
-
-  std::promise<void> passed;
-  StartFrame()->EndReadout([&] { passed.set_value(); });
-  passed.get_future().wait();
   EXPECT_TRUE(IsUntouched(*image));
   EXPECT_OK(driver_.ReleaseProcessingContext(context));
 }

@@ -19,6 +19,7 @@ constexpr std::string_view kWdmaNames[] = {"CsisZsl0",  "CsisZsl1", "CsisZsl2", 
                                            "CsisStrp2", "CsisDma0", "CsisDma1", "CsisDma2",  "CsisDma3"};
 
 Status FlushError() { return InternalError("Fence aborted due to driver flush"); }
+Status NotRunError() { return InternalError("The write DMA did not run at its target frame"); }
 
 // A trigger that is reached already counts as passed: the registers of the next frame may be latched any moment.
 void SetTrigger(TransactionBuilder& transaction, int32_t link, int64_t frame) {
@@ -68,12 +69,11 @@ Status CsiWdmaDriver::ConfigureDmaBwLimiter(int64_t clock_hz) {
   return OkStatus();
 }
 
-void CsiWdmaDriver::DisableChannels(std::optional<int32_t> only) {
+void CsiWdmaDriver::DisableChannels() {
   TransactionBuilder transaction(&device_.client());
   transaction.SetEmitSuccessEventId(kDisableDmaSuccessEvent).SetEmitErrorEventId(kDisableDmaErrorEvent);
-  for (int32_t channel = 0; channel < kNumLogicalChannels; ++channel) {
-    if (only.value_or(channel) == channel) registers_.AppendDisableEntry(transaction, channel);
-  }
+  for (int32_t channel = 0; channel < kNumLogicalChannels; ++channel)
+    registers_.AppendDisableEntry(transaction, channel);
   if (const Status status = device_.transactions().Submit(transaction).status; !status.ok())
     LOG(DEBUG) << "Failed to disable wdma: " << static_cast<int>(id_) << ": " << status;
 }
@@ -113,7 +113,14 @@ Status CsiWdmaDriver::CheckNotEnqueued(const std::vector<CsiDmaBatch>& batches) 
 
 StatusOr<int64_t> CsiWdmaDriver::ConfigureDma(std::vector<CsiDmaBatch> batches, int64_t num_frames,
                                               int64_t target_frame, Duration target_frame_time) {
-  const MutexLock lock(mutex_);
+  MutexLock lock(mutex_);
+  // Where a camera takes a running sensor over. The DMA would write the next frame, into memory that is given back.
+  if (frame_count_ == 0 && target_frame <= num_frames && HasLinkBegun()) {
+    lock.unlock();
+    LOG(WARNING) << LogPrefix() << "is programmed after its first frame has begun";
+    for (CsiDmaBatch& batch : batches) batch.Signal(NotRunError());
+    return 1;
+  }
   ASSIGN_OR_RETURN(const uint32_t active, registers_.ReadActiveControl(0));
   if (kDmaEnable.Get(active) != 0 && inflight_[0].empty())
     LOG(WARNING) << "WARNING! CSI WDMA(" << name_ << ") is turned on but num inflight = 0, risk of buffer overwritten";
@@ -149,6 +156,11 @@ StatusOr<int64_t> CsiWdmaDriver::ConfigureDma(std::vector<CsiDmaBatch> batches, 
   }
   ++configurations_;
   return frame_count_ = target_frame;
+}
+
+bool CsiWdmaDriver::HasLinkBegun() const {
+  if (routing_.IsImmediate() || !routing_.HasLink()) return false;
+  return device_.client().RegisterRead(routing_.csis_link, kFrameCount).value_or(0) > 0;
 }
 
 StatusOr<CsiWdmaDriver::Schedule> CsiWdmaDriver::Submit(TransactionBuilder& transaction, int64_t num_frames,
@@ -259,17 +271,12 @@ void CsiWdmaDriver::HandleTransactionError(int64_t transaction_id, const Status&
 
 // The DMA may also have run, and only the interrupt of its start be lost. That shows when the whole batch is over.
 void CsiWdmaDriver::CheckEnabledAtSof(int64_t ended_frame) {
-  Complete(InternalError("The write DMA did not run at its target frame"), [&](CsiDmaBatch& batch) {
+  Complete(NotRunError(), [&](CsiDmaBatch& batch) {
     const int64_t last_frame = batch.target_frame + batch.size() - 1;
     if (last_frame != ended_frame || batch.started || IsDmaActive(batch.channel)) return false;
     LOG(WARNING) << LogPrefix()
                  << fmt::format("logical channel({}) was not enabled as expected at SOF#{}, dma_addr: 0x{:x}",
                                 batch.channel, ended_frame, batch.first_address());
-    // A first batch that was written after its frame had begun would take the next one, into memory that is given back.
-    // Unless that frame has a batch: then this one was written in time.
-    mutex_.AssertHeld();
-    const bool has_next = std::ranges::count(inflight_[batch.channel], ended_frame + 1, &CsiDmaBatch::target_frame) > 0;
-    if (!batch.transaction_id && !has_next) DisableChannels(batch.channel);
     return true;
   });
 }

@@ -76,10 +76,11 @@ class CsiWdmaDriver {
     std::optional<int64_t> transaction_id;
   };
 
+  bool HasLinkBegun() const;
   StatusOr<Schedule> Submit(TransactionBuilder& transaction, int64_t num_frames, int64_t target_frame)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ScheduleDisable(const std::vector<CsiDmaBatch>& batches, int64_t frame);
-  void DisableChannels(std::optional<int32_t> only = std::nullopt);
+  void DisableChannels();
   bool IsDmaActive(int32_t channel) const;
   Status CheckScheduleDelay(int32_t channel, int64_t batch_size) const;
 
