@@ -69,10 +69,10 @@ bool FlashDecider::Decide(const FlashRequest& request) {
 
 // From a trigger to the first request after its still captures. Exposure need not say so between the two.
 bool FlashDecider::IsPrecaptureUnderWay(const FlashRequest& request) const {
-  if (ChoosesOwnLight(request) || request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)
-    return false;
+  if (ChoosesOwnLight(request)) return false;
   if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && MayEndInFlash(request)) return true;
-  const bool is_over = (was_still_capture_ && !request.is_still_capture) ||
+  const bool is_over = request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL ||
+                       (was_still_capture_ && !request.is_still_capture) ||
                        (request.ae_mode != last_ae_mode_ && LeavesFlashToRequest(request));
   if (precapture_flash_pending_ && !is_over) return true;
 

@@ -11,6 +11,7 @@ namespace {
 constexpr uint8_t kManual = ANDROID_CONTROL_AE_MODE_OFF;
 constexpr uint8_t kOn = ANDROID_CONTROL_AE_MODE_ON;
 constexpr uint8_t kAuto = ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH;
+constexpr uint8_t kAlways = ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH;
 constexpr uint8_t kOff = ANDROID_FLASH_MODE_OFF;
 constexpr uint8_t kSingle = ANDROID_FLASH_MODE_SINGLE;
 constexpr uint8_t kTorch = ANDROID_FLASH_MODE_TORCH;
@@ -73,6 +74,8 @@ TEST(FlashDeciderTest, FollowsTheRequestAndThePrecaptureSequence) {
       {{{.ae_mode = kAuto, .flash_mode = kTorch, .is_still_capture = true, .ae_result = &idle}}, "off"},
       {{{.ae_mode = kAuto, .is_still_capture = true, .ae_result = &ready}},
        "flash400"},  // another lens got the trigger
+      {{{.ae_mode = kAlways, .precapture_trigger = kCancel, .is_still_capture = true, .ae_result = &ready}},
+       "flash400"},
       {{{kAuto, kOff, kStart}, {.ae_mode = kAuto, .is_still_capture = true, .is_long_exposure = true}}, "off flash"},
       {{{kAuto, kOff, kStart}, {.ae_mode = kAuto, .is_still_capture = true}}, "off off"},
       {{{.ae_mode = kOn, .flash_mode = kSingle, .precapture_trigger = kStart, .ae_result = &lit},
