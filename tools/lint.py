@@ -5,6 +5,7 @@ circle, and that each system property is declared once.
 Usage: lint.py [--fix] [FILE]... Without files it checks the whole checkout; --fix formats first.
 """
 
+import argparse
 import functools
 import os
 import re
@@ -137,11 +138,15 @@ def format_faults(paths, fix):
         return [f"{path}: not formatted; run tools/lint.py --fix" for paths in found for path in paths]
 
 
-def main(arguments):
-    fix = "--fix" in arguments
-    named = [Path(argument).resolve().relative_to(TOP) for argument in arguments if argument != "--fix"]
+def main():
+    parser = argparse.ArgumentParser(usage=argparse.SUPPRESS, description=__doc__,
+                                     formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--fix", action="store_true")
+    parser.add_argument("files", nargs="*", metavar="FILE")
+    arguments = parser.parse_args()
+    named = [Path(file).resolve().relative_to(TOP) for file in arguments.files]
     paths = [path for path in named or source_files() if path.suffix in SOURCE_SUFFIXES]
-    faults = format_faults(paths, fix)
+    faults = format_faults(paths, arguments.fix)
     faults += [fault for path in paths if path.parts[0] != "cmake" for fault in structure_faults(path)]
     faults += [*circle_faults(paths), *property_faults()]
     for fault in faults:
@@ -150,4 +155,4 @@ def main(arguments):
 
 
 if __name__ == "__main__":
-    sys.exit(main(sys.argv[1:]))
+    sys.exit(main())

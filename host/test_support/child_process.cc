@@ -40,6 +40,18 @@ size_t CountCases(size_t sample) {
   return platform::kSanitized ? (sample + 2) / 3 : sample;
 }
 
+std::vector<std::string> PickSeeds(size_t sample) {
+  unsigned long first = 0, end = CountCases(sample);
+  if (const char* const wanted = std::getenv("CAMERA_SEED")) {
+    char* rest = nullptr;
+    first = std::strtoul(wanted, &rest, 10);
+    end = 1 + (*rest == '-' ? std::strtoul(rest + 1, nullptr, 10) : first);
+  }
+  std::vector<std::string> seeds;
+  for (unsigned long seed = first; seed < end; ++seed) seeds.push_back(std::to_string(seed));
+  return seeds;
+}
+
 void RunCases(std::span<const std::string> names, const std::function<void(const NextCase&)>& work) {
   constexpr unsigned kSecondsPerCase = platform::kSanitized ? 600 : 120;
   using Index = std::atomic<size_t>;

@@ -17,6 +17,9 @@ bool RunInChild(const std::function<void()>& work);
 // environment runs so many.
 size_t CountCases(size_t sample);
 
+// Of so many random cases. CAMERA_SEED=17 in the environment picks that one alone, and CAMERA_SEED=17-400 all of those.
+std::vector<std::string> PickSeeds(size_t sample);
+
 // Chosen by what Describe() says of each, so the same ones everywhere: a slow computer may list a few cases more.
 template <typename Case>
 std::vector<Case> TakeSample(std::vector<Case> cases, size_t sample) {

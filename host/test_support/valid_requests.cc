@@ -287,15 +287,7 @@ void Run(LoadedDevice& device, uint32_t seed) {
 }  // namespace
 
 void ExpectValidRequestsAreServed(const Device* device, size_t sample) {
-  std::vector<std::string> seeds;
-  if (const char* const seed = std::getenv("CAMERA_SEED")) {
-    char* end = nullptr;
-    const unsigned long first = std::strtoul(seed, &end, 10);
-    const unsigned long last = *end == '-' ? std::strtoul(end + 1, nullptr, 10) : first;
-    for (unsigned long i = first; i <= last; ++i) seeds.push_back(std::to_string(i));
-  } else {
-    for (size_t i = 0; i < CountCases(sample); ++i) seeds.push_back(std::to_string(i));
-  }
+  const std::vector<std::string> seeds = PickSeeds(sample);
   RunCases(seeds, [&](const NextCase& next) {
     LoadedDevice loaded(device);
     loaded.warnings().TolerateLostFrames();

@@ -30,7 +30,9 @@ struct CameraModuleSpec {
   float pixel_pitch_um = 1.12f;
   BayerOrder bayer_order = kBggr;  // of its pictures, in whichever direction their rows are read
   float focal_length_um = 2510;
-  float magnification = 1;  // at 1 the scene's picture fills the array
+  // At 1 the scene's picture fills the array. Lenses behind one camera differ in it as in their focal lengths, each
+  // measured in widths of its own array.
+  float magnification = 1;
   std::array<int, 4> black_levels = {kBlackLevel, kBlackLevel, kBlackLevel, kBlackLevel};  // B, Gb, Gr, R
   PhaseDetection phase_detection = PhaseDetection::kNone;
   float closest_diopters = 0;    // to which the actuator can focus, calibrated in the EEPROM; 0: there is none

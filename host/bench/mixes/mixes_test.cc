@@ -1,14 +1,14 @@
 // Random sessions out of what the cameras publish: streams of any format, size and physical camera, with any session
 // parameters and settings. Each is refused or ends every request, and the camera goes on.
 //
-// A failure names the seed. CAMERA_FAULTS=5000 tries so many, and CAMERA_SEED=17 only that one.
+// A failure names the seed. CAMERA_FAULTS=5000 tries so many, CAMERA_SEED=17 only that one, and CAMERA_SEED=17-400 all
+// of those.
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <random>
 #include <string>
 #include <vector>
@@ -171,13 +171,6 @@ class Mix {
   hal::StreamConfigurationMode mode_ = hal::StreamConfigurationMode::kNormal;
   std::vector<Setting> settings_;
 };
-
-std::vector<std::string> PickSeeds(size_t sample) {
-  if (const char* const seed = std::getenv("CAMERA_SEED")) return {seed};
-  std::vector<std::string> seeds;
-  for (size_t i = 0; i < CountCases(sample); ++i) seeds.push_back(std::to_string(i));
-  return seeds;
-}
 
 TEST(MixesTest, EachIsRefusedOrEndsEveryRequest) {
   const std::vector<std::string> seeds = PickSeeds(16);

@@ -1,7 +1,8 @@
 // Two applications that use a camera each, and come and go at random. Neither notices the other: every picture comes
 // but those that a flush or a close has cut off. Where the cameras share a sensor, whoever comes second is refused.
 //
-// A failure names the seed. CAMERA_FAULTS=5000 tries so many, and CAMERA_SEED=17 only that one.
+// A failure names the seed. CAMERA_FAULTS=5000 tries so many, CAMERA_SEED=17 only that one, and CAMERA_SEED=17-400 all
+// of those.
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -10,7 +11,6 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <cstdlib>
 #include <random>
 #include <string>
 #include <thread>
@@ -90,13 +90,6 @@ class Application {
   std::mt19937 random_;
   std::string text_;
 };
-
-std::vector<std::string> PickSeeds(size_t sample) {
-  if (const char* const seed = std::getenv("CAMERA_SEED")) return {seed};
-  std::vector<std::string> seeds;
-  for (size_t i = 0; i < CountCases(sample); ++i) seeds.push_back(std::to_string(i));
-  return seeds;
-}
 
 bool Conflict(LoadedDevice& device, uint32_t camera, uint32_t other) {
   hal::CameraResourceCost cost;

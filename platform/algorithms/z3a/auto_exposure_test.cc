@@ -221,11 +221,14 @@ TEST(AutoExposureTest, SomebodyElsesFlashDarkensThePreviewForAMomentOnly) {
         camera.light = 0.1F;
         camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
         const double before = camera.Run(80).total;
-        camera.view = [&](int column, int row) { return scene(column, row) * (row < 3 ? 30 : 1); };
-        camera.Run(frames);
-        camera.view = scene;
-        camera.Run(6);
-        for (int i = 0; i < 20; ++i) EXPECT_NEAR(std::log2(camera.Step().total / before), 0, 0.2) << i;
+        for (const char* const flash : {"first flash", "second flash"}) {
+          SCOPED_TRACE(flash);
+          camera.view = [&](int column, int row) { return scene(column, row) * (row < 3 ? 30 : 1); };
+          camera.Run(frames);
+          camera.view = scene;
+          camera.Run(6);
+          for (int i = 0; i < 20; ++i) EXPECT_NEAR(std::log2(camera.Step().total / before), 0, 0.2) << i;
+        }
       }
     }
   }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/algorithms/z3a/focus_camera_test_util.h"
 
@@ -177,13 +178,17 @@ TEST_F(AutoFocusTest, ASubjectThatNeverLooksTheSameKeepsTheLensBusyForSomeSecond
 }
 
 TEST_F(AutoFocusTest, LeavesThatSwayStartFewSearches) {
-  wide_.is_phase_sure = false;
-  int scans = 0;
-  for (int frames = 0; frames < 3000; ++frames) {
-    wide_.detail = 1 + 0.2F * std::sin(frames / 9.0F);
-    scans += wide_.CountScanFrames(1);
+  for (const auto& [sway, frames_a_radian] : {std::pair(0.2F, 5), {0.3F, 9}, {0.4F, 30}}) {
+    SCOPED_TRACE(sway);
+    FocusCamera camera(3, 10, lead_lens_);
+    camera.is_phase_sure = false;
+    int scans = 0;
+    for (int frames = 0; frames < 3000; ++frames) {
+      camera.detail = 1 + sway * std::sin(1.0F * frames / frames_a_radian);
+      scans += camera.CountScanFrames(1);
+    }
+    EXPECT_LT(scans, 500);
   }
-  EXPECT_LT(scans, 300);
 }
 
 TEST_F(AutoFocusTest, NoiseToEitherSideStartsNoSearch) {

@@ -115,15 +115,20 @@ TEST(AutoWhiteBalanceTest, ALitRoomIsNotTakenForTheTorchThatBurnsThere) {
 // Whose light is only a little of what there is; the new lens has seen nothing without it.
 TEST(AutoWhiteBalanceTest, ALensThatTakesOverWhileTheTorchBurnsKeepsTheLight) {
   using enum TorchAppliedResult::State;
-  const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
-  const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
-  AutoWhiteBalance tele(no_calibration, lead_lens);
-  AutoWhiteBalance wide(no_calibration, lead_lens);
-  Open(tele);
-  Open(wide);
-  LookAtWall(tele, 3, 2850);
-  const float before = LookAtWall(tele, 3, 2900, /*share=*/1, /*exposure=*/1, kOn).b;
-  for (int i = 0; i < 60; ++i) EXPECT_NEAR(LookAtWall(wide, 2, 2900, 1, 1, kOn).b, before, 0.4) << i;
+  for (const bool has_seen_another : {false, true}) {
+    SCOPED_TRACE(has_seen_another);
+    const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
+    const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
+    AutoWhiteBalance tele(no_calibration, lead_lens);
+    AutoWhiteBalance wide(no_calibration, lead_lens);
+    Open(tele);
+    Open(wide);
+    if (has_seen_another) LookAtWall(wide, 2, 2850, /*share=*/0.1F);
+    lead_lens->Forget(2);
+    LookAtWall(tele, 3, 2850);
+    const float before = LookAtWall(tele, 3, 2900, /*share=*/1, /*exposure=*/1, kOn).b;
+    for (int i = 0; i < 60; ++i) EXPECT_NEAR(LookAtWall(wide, 2, 2900, 1, 1, kOn).b, before, 0.4) << i;
+  }
 }
 
 TEST(AutoWhiteBalanceTest, ACameraThatOpensWithAnotherLensLeapsToTheLight) {

@@ -1,5 +1,6 @@
 // The vendor tags of this camera: their numbers, and a table of their names and types from which they are registered
-// with the framework. A new tag needs its enumerator here and its row in vendor_tags.cc.
+// with the framework. A new tag needs its enumerator here and its row in vendor_tags.cc, and one for applications also
+// a place in the lists of rezaz/products/available_keys.cc.
 
 #pragma once
 
