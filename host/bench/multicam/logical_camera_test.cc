@@ -390,12 +390,16 @@ TEST_F(LogicalCamera, RegionsComeBackInTheCoordinatesOfTheRequest) {
   }
 }
 
-TEST_F(LogicalCamera, AtLongExposuresTheWideLeadsUntilTheZoomIsVeryLong) {
-  const auto session = bench_.Open(kLogical, {"yuv:640x480"});
-  session->SetExposure(30'000'000, 1600);
-  session->Skip(1);
-  EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), kWide);
-  EXPECT_EQ(LeadOf(TakeAt(*session, {9}).front()), kTele);
+// However long the application exposes.
+TEST_F(LogicalCamera, InTheDarkTheWideLeadsUntilTheZoomIsVeryLong) {
+  for (const bool is_dark : {false, true}) {
+    bench_.SetProperty("vendor.camera.sim.lux", is_dark ? "10" : "400");
+    const auto session = bench_.Open(kLogical, {"yuv:640x480"});
+    session->SetExposure(30'000'000, 1600);
+    session->Skip(12);
+    EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), is_dark ? kWide : kTele);
+    EXPECT_EQ(LeadOf(TakeAt(*session, {9}).front()), kTele);
+  }
 }
 
 TEST_F(LogicalCamera, TheTeleRestsWhileTheFrontCameraHasItsChannel) {

@@ -215,7 +215,6 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
-  if (session.shots.latest().led == Led::kOff) session.scene.given_total = TotalOf(exposure);
   if (IsTraced()) TraceCounter("exposure_given_us", input.camera_id, TotalOf(exposure) * kUsPerMs);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));

@@ -63,7 +63,6 @@ class AutoExposure final : public AeInterface {
     ExposureMeter meter;   // by which that is found, and
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
-    double given_total = 0;             // what the latest frame without the LED gets, also by hand
     LitExposure lit;
     // What the scene needed before the application has switched the torch on; nothing while that is off.
     std::optional<double> total_without_torch;

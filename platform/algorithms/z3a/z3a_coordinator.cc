@@ -105,7 +105,7 @@ const std::shared_ptr<LeadLens<AutoExposure::Scene>>& GetLeadExposure() {
 MulticamVotes ChooseCamera(uint32_t logical_camera_id) {
   constexpr double kDarkTotal = 400;  // ms times gain
   const std::optional<AutoExposure::Scene> scene = GetLeadExposure()->Find(logical_camera_id);
-  const bool is_dark = scene && scene->given_total > kDarkTotal;
+  const bool is_dark = scene && scene->usual.total > kDarkTotal;
   return {.overwrite = is_dark ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
 }
 
