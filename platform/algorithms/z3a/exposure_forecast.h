@@ -9,8 +9,11 @@ namespace rezaz::z3a {
 
 // Tells from a frame's histogram how the picture would look with `gain` times the exposure, or the light.
 //
-// With less of it, washed-out parts may be hardly brighter than they look and darken like the rest, or so much brighter
-// that they stay white. So the caller says which share of them stays.
+// A sensor's colours wash out one after the other, green first before grey things. The one that does so last tells how
+// bright the others are.
+//
+// With less exposure, parts that are washed out in all colours may be hardly brighter than they look and darken like
+// the rest, or so much brighter that they stay white. So the caller says which share of them stays.
 class ExposureForecast {
  public:
   // From the level `washed_out` on, pixels may be brighter than they look.
@@ -19,7 +22,7 @@ class ExposureForecast {
   // Moves the pixels inside their bins towards that mean level, since one bin alone may hold all shadows.
   void AdjustTo(double mean_level);
 
-  double count() const { return below_[bins_].count; }  // of pixels; without any, there is nothing to tell
+  double count() const { return below_[kHeadroom * bins_].count; }  // of pixels; without any, there is nothing to tell
   double Mean(double gain, double staying = 1) const;
   double WhiteShare(double gain, double staying = 1) const;
 
@@ -28,6 +31,7 @@ class ExposureForecast {
 
  private:
   static constexpr size_t kMostBins = 512;
+  static constexpr size_t kHeadroom = 4;  // times full scale
 
   struct Pixels {
     double sum = 0;
@@ -39,8 +43,10 @@ class ExposureForecast {
   size_t bins_;
   double bin_width_;
   double washed_out_;
-  double shift_ = 0;                         // from the middle of the bins
-  std::array<Pixels, kMostBins + 1> below_;  // the lower edge of each bin
+  double shift_ = 0;  // from the middle of the bins
+
+  // The lower edge of each bin. Those from full scale on hold what another colour tells.
+  std::array<Pixels, kHeadroom * kMostBins + 1> below_;
 };
 
 }  // namespace rezaz::z3a
