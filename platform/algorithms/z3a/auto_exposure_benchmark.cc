@@ -1,5 +1,5 @@
-// How often exposure goes wrong, and in which way, on random walks through a world of rooms, windows, lamps and
-// shadows.
+// How often exposure goes wrong, and in which way, in a world of rooms, windows, lamps and shadows: on random walks,
+// and when people do what they do every day.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -15,6 +15,8 @@
 namespace rezaz::z3a {
 namespace {
 
+using Color = MeteredFrame::Color;
+
 constexpr int kEvents = 8;
 constexpr int kSettlingFrames = 15;  // after the last event
 constexpr int kJudgedFrames = 30;    // after those
@@ -22,6 +24,7 @@ constexpr int kJudgedFrames = 30;    // after those
 // In stops.
 constexpr double kTolerated = 0.5;
 constexpr double kPulse = 0.1;
+constexpr double kPlain = 1;  // to see for anybody
 
 class Dice {
  public:
@@ -38,7 +41,7 @@ class Dice {
 // What stands around the camera, in dots of which a cell has two by two. Most of it is lit as its neighbours are.
 class Panorama {
  public:
-  explicit Panorama(Dice& dice) {
+  explicit Panorama(Dice& dice) : painter_(dice) {
     float room = 1;
     for (int left = 0; left < kWidth;) {
       const int right = std::min(left + 6 + dice.Pick(20), kWidth);
@@ -48,14 +51,19 @@ class Panorama {
     }
   }
 
-  float At(float column, float row) const {
-    const float shift = 0.37F * row;  // so that what comes into view does so dot by dot
-    const int x = static_cast<int>(std::floor(2 * column + shift)) % kWidth;
-    return dots_[(x + kWidth) % kWidth][static_cast<int>(2 * row)];
-  }
+  float At(float column, float row) const { return dots_[FindColumn(column, row)][static_cast<int>(2 * row)]; }
+
+  // As the sensor sees it: green is washed out first, but for some things.
+  Color ColorAt(float column, float row) const { return colors_[FindColumn(column, row)][static_cast<int>(2 * row)]; }
 
  private:
   static constexpr int kWidth = 160, kHeight = 2 * MeteredFrame::kRows;
+
+  static int FindColumn(float column, float row) {
+    const float shift = 0.37F * row;  // so that what comes into view does so dot by dot
+    const int x = static_cast<int>(std::floor(2 * column + shift)) % kWidth;
+    return (x + kWidth) % kWidth;
+  }
 
   void Fill(Dice& dice, int left, int right, float light) {
     const float contrast = dice.Pick(3) == 0 ? 0.1F : 3;  // a wall, or things
@@ -65,6 +73,7 @@ class Panorama {
         const bool begins = (x - left) % grain == 0 && y % grain == 0;
         dots_[x][y] =
             begins ? light * dice.BetweenStops(-contrast, contrast / 3) : dots_[x - (x - left) % grain][y - y % grain];
+        colors_[x][y] = begins ? Paint() : colors_[x - (x - left) % grain][y - y % grain];
       }
     }
     switch (dice.Pick(5)) {
@@ -85,7 +94,11 @@ class Panorama {
     }
   }
 
+  Color Paint() { return {0.55F * painter_.BetweenStops(-0.7F, 0.7F), 1, 0.55F * painter_.BetweenStops(-0.7F, 0.7F)}; }
+
+  Dice painter_;  // of its own, so that brightness does not depend on it
   std::array<std::array<float, kHeight>, kWidth> dots_;
+  std::array<std::array<Color, kHeight>, kWidth> colors_;
 };
 
 // Somebody who walks about with a camera, and what happens in front of it.
@@ -93,8 +106,7 @@ class Walk {
  public:
   Walk(uint32_t seed, std::ostream* frames) : frames_(frames), dice_(seed), panorama_(dice_) {
     camera_.view = [this](float column, float row) {
-      const bool is_hidden = passer_ <= column && column < passer_ + passer_width_ && row >= 1;
-      return is_hidden ? passer_light_ : panorama_.At(place_ + column, row);
+      return IsHidden(column, row) ? passer_light_ : panorama_.At(place_ + column, row);
     };
     camera_.light = dice_.BetweenStops(-5, 6);
     Play("opens", 20);
@@ -108,7 +120,7 @@ class Walk {
       lowest_ = highest_ = exposure_;
       Play("waits", 1 + dice_.Pick(20));
     }
-    is_astray_ = false;
+    too_dark_ = too_bright_ = 0;
     PlayEvent();
     Play("settles", kSettlingFrames);
     const bool is_off = IsOff();
@@ -128,7 +140,41 @@ class Walk {
             {"pulsates_%", 100 * pulsates},
             {"falsely_converged_%", 100 * is_falsely_converged},
             {"still_searches_%", 100 * searches},
-            {"went_astray_%", 100 * is_astray_}};
+            {"went_astray_%", 100 * IsAstray()}};
+  }
+
+  // By day after a night or a lamp, or the other way round. Soon, somebody presses.
+  platform::Faults JudgeOpening() {
+    constexpr int kFramesToPhoto = 10;
+    constexpr int kFramesOfFirstSecond = 30;
+    const float dark = dice_.BetweenStops(-6, -1), bright = dice_.BetweenStops(1, 7);
+    const bool is_day = dice_.Pick(2) == 0;
+    camera_.light = is_day ? dark : bright;
+    Play("before", 60);
+    camera_.light = is_day ? bright : dark;
+    place_ = dice_.Between(0, 80);
+    camera_.Open();
+    BeginToJudge();
+    Play("opens", kFramesToPhoto);
+    const float photo = exposure_ - right_;
+    Play("opened", kFramesOfFirstSecond - kFramesToPhoto);
+    return {{"photo_too_dark_%", 100 * (photo < -kPlain)},
+            {"photo_too_bright_%", 100 * (photo > kPlain)},
+            {"blinks_%", 100 * (too_dark_ > kPlain && too_bright_ > kPlain)},
+            {"frames_off", frames_off_}};
+  }
+
+  // With compensation, while something comes into view and leaves.
+  platform::Faults JudgePreview(bool pans) {
+    camera_.colors = [this](float column, float row) {
+      return IsHidden(column, row) ? Color{0.55F, 1, 0.55F} : panorama_.ColorAt(place_ + column, row);
+    };
+    camera_.Set<int32_t>(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, AutoExposure::kCompensationStepsPerStop);
+    Play("before", 60);
+    BeginToJudge();
+    pans ? Pan(10 + dice_.Pick(30)) : LetPass(10 + dice_.Pick(30));
+    Play("after", 20);
+    return {{"dips_%", 100 * (too_dark_ > kPlain)}, {"flashes_%", 100 * (too_bright_ > kPlain)}};
   }
 
  private:
@@ -143,11 +189,13 @@ class Walk {
       if (i == 1 || advance) right_ = std::log2(static_cast<float>(camera_.FindRightTotal()));
       lowest_ = std::min(lowest_, right_);
       highest_ = std::max(highest_, right_);
-      is_astray_ |= exposure_ < lowest_ - kTolerated || exposure_ > highest_ + kTolerated;
+      too_dark_ = std::max(too_dark_, lowest_ - exposure_);
+      too_bright_ = std::max(too_bright_, exposure_ - highest_);
+      frames_off_ += IsOff();
       if (frames_ != nullptr) {
         *frames_ << fmt::format("{:>12}: exposure {:6.2f}, right {:6.2f}, off by {:5.2f}{}{}{}{}\n", name, exposure_,
                                 right_, exposure_ - right_, has_converged_ ? ", converged" : "",
-                                is_astray_ ? ", astray" : "", camera_.head ? ", head" : "",
+                                IsAstray() ? ", astray" : "", camera_.head ? ", head" : "",
                                 camera_.touched ? ", touched" : "");
       }
     }
@@ -157,21 +205,14 @@ class Walk {
     const int frames = 1 + dice_.Pick(dice_.Pick(2) == 0 ? 3 : 30);
     switch (dice_.Pick(12)) {
       case 0:
-      case 1:
-        return Play("pans", frames,
-                    [&, from = place_, by = dice_.Between(-8, 8)](float share) { place_ = from + share * by; });
+      case 1: return Pan(frames);
       case 2:
       case 3:
         return Play("turns", 1 + frames / 3,
                     [&, from = place_, by = dice_.Between(-40, 40)](float share) { place_ = from + share * by; });
       case 4: return ChangeLight("clouds", frames, camera_.light * dice_.BetweenStops(-3, 3));
       case 5: return ChangeLight("dark or day", frames, dice_.BetweenStops(-5, 6));
-      case 6:
-        passer_width_ = dice_.Between(1, 6);
-        passer_light_ = panorama_.At(place_, 3) * dice_.BetweenStops(-3, 1);
-        return Play("passer", 5 + frames, [&, is_back = dice_.Pick(2) == 0](float share) {
-          passer_ = std::lerp(-passer_width_, 1.0F * MeteredFrame::kColumns, is_back ? 1 - share : share);
-        });
+      case 6: return LetPass(5 + frames);
       case 7: camera_.head = PickRegion(camera_.head); return Play("face", 1);
       case 8: camera_.touched = PickRegion(camera_.touched); return Play("touch", 1);
       case 9:
@@ -192,6 +233,18 @@ class Walk {
     }
   }
 
+  void Pan(int frames) {
+    Play("pans", frames, [&, from = place_, by = dice_.Between(-8, 8)](float share) { place_ = from + share * by; });
+  }
+
+  void LetPass(int frames) {
+    passer_width_ = dice_.Between(1, 6);
+    passer_light_ = panorama_.At(place_, 3) * dice_.BetweenStops(-3, 1);
+    Play("passer", frames, [&, is_back = dice_.Pick(2) == 0](float share) {
+      passer_ = std::lerp(-passer_width_, 1.0F * MeteredFrame::kColumns, is_back ? 1 - share : share);
+    });
+  }
+
   void ChangeLight(const char* name, int frames, float to) {
     Play(name, frames, [&, from = camera_.light](float share) { camera_.light = from * std::pow(to / from, share); });
   }
@@ -204,7 +257,20 @@ class Walk {
                  std::min(top + dice_.Between(0.1F, 0.5F), 1.0F)};
   }
 
+  // From the next frame on.
+  void BeginToJudge() {
+    knows_right_ = true;
+    lowest_ = std::numeric_limits<float>::infinity();
+    highest_ = -lowest_;
+  }
+
+  // By the passer.
+  bool IsHidden(float column, float row) const {
+    return passer_ <= column && column < passer_ + passer_width_ && row >= 1;
+  }
+
   bool IsOff() const { return std::abs(exposure_ - right_) > kTolerated; }
+  bool IsAstray() const { return std::max(too_dark_, too_bright_) > kTolerated; }
 
   std::ostream* const frames_;
   Dice dice_;
@@ -217,16 +283,36 @@ class Walk {
   // In stops.
   float exposure_ = 0;
   float right_ = 0;
-  float lowest_ = 0, highest_ = 0;  // right of late
+  float lowest_ = 0, highest_ = 0;       // right of late
+  float too_dark_ = 0, too_bright_ = 0;  // at most, by which exposure has left that
 
   bool has_converged_ = false;
-  bool is_astray_ = false;  // exposure has left what was right of late
+  int frames_off_ = 0;
 };
 
 void Exposure(benchmark::State& state) {
   platform::PlaySequences(state, 10000, [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).Judge(); });
 }
 BENCHMARK(Exposure)->Iterations(1)->Unit(benchmark::kSecond);
+
+void ExposureAfterOpening(benchmark::State& state) {
+  platform::PlaySequences(state, 2000,
+                          [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgeOpening(); });
+}
+BENCHMARK(ExposureAfterOpening)->Iterations(1)->Unit(benchmark::kSecond);
+
+// With a stop more than usual, which washes more out.
+void ExposureOfBrightPans(benchmark::State& state) {
+  platform::PlaySequences(state, 2000,
+                          [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgePreview(true); });
+}
+BENCHMARK(ExposureOfBrightPans)->Iterations(1)->Unit(benchmark::kSecond);
+
+void ExposureOfBrightPassers(benchmark::State& state) {
+  platform::PlaySequences(state, 2000,
+                          [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgePreview(false); });
+}
+BENCHMARK(ExposureOfBrightPassers)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace rezaz::z3a

@@ -11,7 +11,7 @@
 
 namespace rezaz::z3a {
 
-MeteredFrame::MeteredFrame(const View& view, float exposure, float speck)
+MeteredFrame::MeteredFrame(const View& view, float exposure, float speck, const Colors& colors)
     : stats(std::make_unique_for_overwrite<ParsedSpatialStats>()) {  // its planes have room for 64 times more
   constexpr int kDotPixels = 25;
   constexpr float kWhite = 32767;
@@ -23,30 +23,45 @@ MeteredFrame::MeteredFrame(const View& view, float exposure, float speck)
   stats->saturation.fill(kSaturated);
   auto histograms = std::make_unique<ParsedRgbyHistogram>();
   ParsedRgbyHistogram::Region& histogram = histograms->regions[0];
-  std::vector<uint32_t> bins(256);
+  std::vector<uint32_t>* const bins[] = {&histogram.red, &histogram.green, &histogram.blue};
+  for (auto* each : bins) each->resize(256);
   ParsedGridStats& grid = stats->post_lsc;
+  const struct {
+    int color;
+    Plane<int32_t>& sums;
+    Plane<uint16_t>& counts;
+    Plane<uint32_t>& saturated_sums;
+    Plane<uint16_t>& saturated_counts;
+  } channels[] = {{0, grid.red_sum, grid.red_counts, grid.saturation_sums[0], grid.red_saturation_counts},
+                  {1, grid.gr_sum, grid.gr_counts, grid.saturation_sums[1], grid.gr_saturation_counts},
+                  {1, grid.gb_sum, grid.gb_counts, grid.saturation_sums[2], grid.gb_saturation_counts},
+                  {2, grid.blue_sum, grid.blue_counts, grid.saturation_sums[3], grid.blue_saturation_counts}};
   for (int cell = 0; cell < kColumns * kRows; ++cell) {
-    uint32_t sum = 0, saturated_sum = 0;
-    uint16_t count = 0, saturated_count = 0;
+    struct Pixels {
+      uint32_t sum = 0;
+      uint16_t count = 0;
+    };
+    std::array<Pixels, 3> unsaturated = {}, saturated = {};  // of each colour
     for (int dot = 0; dot < 4; ++dot) {
-      const int column = 2 * (cell % kColumns) + dot % 2;
-      const int row = 2 * (cell / kColumns) + dot / 2;
-      const float light = view(column / 2.0F, row / 2.0F) * (dot == 0 ? speck : 1) * exposure * 6000 / 55;
-      const auto level = static_cast<uint32_t>(std::min(light, kWhite));
-      (level < kSaturated ? sum : saturated_sum) += level * kDotPixels;
-      (level < kSaturated ? count : saturated_count) += kDotPixels;
-      bins[level / 128] += kDotPixels;
+      const float column = cell % kColumns + dot % 2 / 2.0F;
+      const float row = cell / kColumns + dot / 2 / 2.0F;
+      const float light = view(column, row) * (dot == 0 ? speck : 1) * exposure * 6000 / 55;
+      const Color color = colors ? colors(column, row) : Color{1, 1, 1};
+      for (size_t i = 0; i < color.size(); ++i) {
+        const auto level = static_cast<uint32_t>(std::min(light * color[i], kWhite));
+        Pixels& pixels = (level < kSaturated ? unsaturated : saturated)[i];
+        pixels.sum += level * kDotPixels;
+        pixels.count += kDotPixels;
+        (*bins[i])[level / 128] += kDotPixels;
+      }
     }
-    for (auto* sums : {&grid.red_sum, &grid.gr_sum, &grid.gb_sum, &grid.blue_sum})
-      (*sums)[cell] = static_cast<int32_t>(sum);
-    for (auto* counts : {&grid.red_counts, &grid.gr_counts, &grid.gb_counts, &grid.blue_counts})
-      (*counts)[cell] = count;
-    for (auto& sums : grid.saturation_sums) sums[cell] = saturated_sum;
-    for (auto* counts : {&grid.red_saturation_counts, &grid.gr_saturation_counts, &grid.gb_saturation_counts,
-                         &grid.blue_saturation_counts})
-      (*counts)[cell] = saturated_count;
+    for (const auto& channel : channels) {
+      channel.sums[cell] = static_cast<int32_t>(unsaturated[channel.color].sum);
+      channel.counts[cell] = unsaturated[channel.color].count;
+      channel.saturated_sums[cell] = saturated[channel.color].sum;
+      channel.saturated_counts[cell] = saturated[channel.color].count;
+    }
   }
-  histogram.red = histogram.green = histogram.blue = bins;
   input->single = stats.get();
   input->final_crop_window = RectF(0, 0, kColumns, kRows);
   input->single_histogram = std::move(histograms);
@@ -119,7 +134,7 @@ double ExposureCamera::FindRightTotal() const {
 }
 
 MeteredFrame ExposureCamera::Measure(double total, float flash) const {
-  MeteredFrame frame(view, static_cast<float>(total * (light + flash)), speck);
+  MeteredFrame frame(view, static_cast<float>(total * (light + flash)), speck, colors);
   if (head) frame.input->heads = {.count = 1, .faces = {{{.rect = *head}}}};
   if (touched) frame.input->touch_roi = {.enabled = true, .roi = *touched};
   return frame;

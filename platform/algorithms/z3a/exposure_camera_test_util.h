@@ -20,8 +20,12 @@ struct MeteredFrame {
   // How bright it is at a place, in cells. A grey wall of 1 needs the exposure 55.
   using View = std::function<float(float column, float row)>;
 
-  // The first dot of each cell is `speck` times as bright as the view.
-  MeteredFrame(const View& view, float exposure, float speck = 1);
+  // How much of that the sensor's red, green and blue pixels see.
+  using Color = std::array<float, 3>;
+  using Colors = std::function<Color(float column, float row)>;
+
+  // The first dot of each cell is `speck` times as bright as the view. Without colours, all is grey to the sensor.
+  MeteredFrame(const View& view, float exposure, float speck = 1, const Colors& colors = nullptr);
 
   std::unique_ptr<ParsedSpatialStats> stats;
   std::shared_ptr<AeAlgoInput> input = std::make_shared<AeAlgoInput>();
@@ -55,6 +59,7 @@ class ExposureCamera {
   double FindRightTotal() const;
 
   MeteredFrame::View view = [](int, int) { return 1; };
+  MeteredFrame::Colors colors;
   float light = 1;
   float speck = 1;         // as for MeteredFrame
   int pulse_outlasts = 0;  // its frame, by so many
