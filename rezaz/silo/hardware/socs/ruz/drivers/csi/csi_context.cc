@@ -84,6 +84,8 @@ void CsiContext::SetRouting(CsiRouting routing) {
 
 // ---- Start and stop
 
+// All but letting frames pass. A sensor may run already, when a camera takes it over from its twin, and its first frame
+// would come before the DMAs have their batches.
 Status CsiContext::StartHw() {
   if (started_) return OkStatus();
   QmisClient& client = device_.client();
@@ -92,15 +94,21 @@ Status CsiContext::StartHw() {
   RETURN_IF_ERROR(ConfigureLink(client, routing_, device_.settings()));
   RETURN_IF_ERROR(device_.ConfigureCommonDma());
   for (CsiWdmaDriver* wdma : wdmas()) RETURN_IF_ERROR(wdma->InitializeDma());
-  started_ = true;  // before the first event can come
-  const Status status = SetLinkEnabled(client, routing_, true);
-  started_ = status.ok();
-  return status;
+  started_ = true;
+  return OkStatus();
+}
+
+Status CsiContext::PassFrames() {
+  RETURN_IF_ERROR(StartHw());
+  if (passes_frames_) return OkStatus();
+  RETURN_IF_ERROR(SetLinkEnabled(device_.client(), routing_, true));
+  passes_frames_ = true;
+  return OkStatus();
 }
 
 Status CsiContext::StopHw(const Status& abort) {
   QmisClient& client = device_.client();
-  started_ = false;
+  started_ = passes_frames_ = false;
   frames_.SetWatching(false);
   Status status = EnableLinkInterrupts(client, routing_, false);
   for (CsiWdmaDriver* wdma : wdmas()) KeepFirstError(status, wdma->EnableDmaEvents(false));
@@ -148,7 +156,7 @@ Status CsiContext::ReconfigHw(PerCameraBarrier& recovery_barrier) {
   LOG(INFO) << LogPrefix() << "Reconfig HW for the recovery.";
   RETURN_IF_ERROR(ConfigureWdmaInput(device_.client(), routing_));
   frames_.SetWatching(power_mode_ != PowerMode::kStandby);
-  RETURN_IF_ERROR(StartHw());
+  RETURN_IF_ERROR(PassFrames());
   abort_on_timeout_ = false;
   if (!routing_.HasLink()) return OkStatus();
   if (!routing_.camera_id)
@@ -260,7 +268,14 @@ bool CsiContext::AreFirstBuffersProgrammed() const {
 
 Status CsiContext::OnProgrammed(std::atomic<bool>& is_first_buffer_programmed) {
   is_first_buffer_programmed = true;
-  if (AreFirstBuffersProgrammed()) RETURN_IF_ERROR(ReleaseSensorStartBlocker());
+  if (AreFirstBuffersProgrammed()) {
+    Status status = PassFrames();
+    if (status.ok()) status = ReleaseSensorStartBlocker();
+    if (!status.ok()) {  // and their memory is given back
+      for (CsiWdmaDriver* wdma : wdmas()) wdma->AbortPendingBuffers(status);
+      return status;
+    }
+  }
   ReleaseRecoveryBlocker(/*force=*/false);
   return OkStatus();
 }
@@ -383,7 +398,9 @@ Status CsiContext::Flush(bool long_exposure) {
   }
   const bool sensor_waits = routing_.camera_id && routing_.sensor_start_barrier != nullptr &&
                             routing_.sensor_start_barrier->IsWaiting(*routing_.camera_id);
-  return sensor_waits ? ReleaseSensorStartBlocker() : OkStatus();
+  if (!sensor_waits) return OkStatus();
+  if (started_) RETURN_IF_ERROR(PassFrames());
+  return ReleaseSensorStartBlocker();
 }
 
 void CsiContext::FlushMonitor() {

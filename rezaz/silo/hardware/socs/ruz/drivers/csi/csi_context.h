@@ -30,13 +30,13 @@ class CsiContext {
   std::optional<uint32_t> binding_id() const { return binding_id_; }
   const CsiRouting& routing() const { return routing_; }
   Wdmas wdmas() const;
-  bool started() const { return started_; }  // the link runs: from the first batch on
+  bool started() const { return started_; }  // the link is set up: from the first batch on
   PowerMode power_mode() const { return power_mode_; }
   FrameEvent GetLatestStart() const { return frames_.GetLatestStart(); }
   int64_t GetSofCount() const { return frames_.GetSofCount(); }
 
   // With the processing lock.
-  Status StartHw();  // for a sensor that starts without a batch: its frames are counted from the first
+  Status PassFrames();  // also without a batch: they are counted from the first
   StatusOr<int64_t> ProcessCsisWdma(int64_t num_frames, int64_t target_frame, Duration target_frame_time,
                                     const CsiOutputImages& outputs);
   StatusOr<int64_t> ProcessZslWdma(int64_t num_frames, int64_t target_frame, Duration target_frame_time,
@@ -67,6 +67,7 @@ class CsiContext {
   void AbortOnTimeout() { abort_on_timeout_ = true; }  // after an overflow a DMA may look active for ever
 
  private:
+  Status StartHw();
   Status StopHw(const Status& abort);
   StatusOr<std::vector<CsiDmaBatch>> MakeBatches(const CsiOutputImages& outputs) const;
   Status OnProgrammed(std::atomic<bool>& is_first_buffer_programmed);
@@ -101,6 +102,7 @@ class CsiContext {
 
   std::atomic<PowerMode> power_mode_ = PowerMode::kUndefined;
   std::atomic<bool> started_ = false;
+  bool passes_frames_ = false;  // with the processing lock
   std::atomic<bool> start_blocker_released_ = false;
   std::atomic<bool> is_first_csi_dma_buffer_programmed_ = false;
   std::atomic<bool> is_first_zsl_dma_buffer_programmed_ = false;

@@ -251,9 +251,10 @@ Status CsiDriver::UpdatePowerMode(CsiContext* context, PowerMode mode, int64_t f
     return InvalidArgumentErrorBuilder() << "Invalid power mode " << static_cast<int>(mode);
   // A standby is repeated when its batches have not ended in time. The sensor may stop only after them.
   if (!incomplete_request && mode == context->power_mode() && mode != PowerMode::kStandby) return OkStatus();
-  if (incomplete_request && mode != PowerMode::kStandby) {
+  // The sensor may start, or has frames for what is programmed, though some DMA will have no first batch.
+  if (mode == PowerMode::kStandby ? context->started() : incomplete_request) {
     const MutexLock lock(mutex_);
-    if (!hang_recovery_in_progress_) RETURN_IF_ERROR(context->StartHw());
+    if (!hang_recovery_in_progress_) RETURN_IF_ERROR(context->PassFrames());
   }
   RETURN_IF_ERROR(context->SetPowerMode(mode, frame_number, incomplete_request));
   const MutexLock lock(mutex_);

@@ -19,7 +19,6 @@ constexpr std::string_view kWdmaNames[] = {"CsisZsl0",  "CsisZsl1", "CsisZsl2", 
                                            "CsisStrp2", "CsisDma0", "CsisDma1", "CsisDma2",  "CsisDma3"};
 
 Status FlushError() { return InternalError("Fence aborted due to driver flush"); }
-Status NotRunError() { return InternalError("The write DMA did not run at its target frame"); }
 
 // A trigger that is reached already counts as passed: the registers of the next frame may be latched any moment.
 void SetTrigger(TransactionBuilder& transaction, int32_t link, int64_t frame) {
@@ -113,14 +112,7 @@ Status CsiWdmaDriver::CheckNotEnqueued(const std::vector<CsiDmaBatch>& batches) 
 
 StatusOr<int64_t> CsiWdmaDriver::ConfigureDma(std::vector<CsiDmaBatch> batches, int64_t num_frames,
                                               int64_t target_frame, Duration target_frame_time) {
-  MutexLock lock(mutex_);
-  // Where a camera takes a running sensor over. The DMA would write the next frame, into memory that is given back.
-  if (frame_count_ == 0 && target_frame <= num_frames && HasLinkBegun()) {
-    lock.unlock();
-    LOG(WARNING) << LogPrefix() << "is programmed after its first frame has begun";
-    for (CsiDmaBatch& batch : batches) batch.Signal(NotRunError());
-    return 1;
-  }
+  const MutexLock lock(mutex_);
   ASSIGN_OR_RETURN(const uint32_t active, registers_.ReadActiveControl(0));
   if (kDmaEnable.Get(active) != 0 && inflight_[0].empty())
     LOG(WARNING) << "WARNING! CSI WDMA(" << name_ << ") is turned on but num inflight = 0, risk of buffer overwritten";
@@ -158,9 +150,19 @@ StatusOr<int64_t> CsiWdmaDriver::ConfigureDma(std::vector<CsiDmaBatch> batches, 
   return frame_count_ = target_frame;
 }
 
-bool CsiWdmaDriver::HasLinkBegun() const {
-  if (routing_.IsImmediate() || !routing_.HasLink()) return false;
-  return device_.client().RegisterRead(routing_.csis_link, kFrameCount).value_or(0) > 0;
+// The DMA takes the next frame that begins. So the command first makes sure that none has: between two commands one
+// can.
+StatusOr<bool> CsiWdmaDriver::SubmitBeforeFirstFrame(TransactionBuilder& transaction) const {
+  const int32_t link = routing_.csis_link;
+  const IoEntryVec entries = transaction.Take();
+  IoEntryBuilder io(&device_.client());
+  if (routing_.HasLink()) io.ReadAssert(link, kFrameCount, 0, UINT32_MAX);
+  const Status status = io.Append(entries).Submit().status();
+  if (status.ok()) return true;
+  const bool has_begun = routing_.HasLink() && device_.client().RegisterRead(link, kFrameCount).value_or(0) > 0;
+  if (!has_begun) return StatusBuilder(status) << "1st frame DMA config failed";
+  transaction.Append(entries);
+  return false;
 }
 
 StatusOr<CsiWdmaDriver::Schedule> CsiWdmaDriver::Submit(TransactionBuilder& transaction, int64_t num_frames,
@@ -178,8 +180,8 @@ StatusOr<CsiWdmaDriver::Schedule> CsiWdmaDriver::Submit(TransactionBuilder& tran
   }
   const int64_t trigger = target_frame <= frame_count_ ? frame_count_ : std::max<int64_t>(target_frame - num_frames, 0);
   if (trigger == 0) {
-    RETURN_IF_ERROR(device_.client().RegisterIoSubmit(transaction.Take()).status()) << "1st frame DMA config failed";
-    return Schedule{std::max<int64_t>(target_frame, 1)};
+    ASSIGN_OR_RETURN(const bool in_time, SubmitBeforeFirstFrame(transaction));
+    if (in_time) return Schedule{std::max<int64_t>(target_frame, 1)};
   }
   if (!routing_.HasLink()) return FailedPreconditionError("Unknown CSIS link.");
 
@@ -271,7 +273,7 @@ void CsiWdmaDriver::HandleTransactionError(int64_t transaction_id, const Status&
 
 // The DMA may also have run, and only the interrupt of its start be lost. That shows when the whole batch is over.
 void CsiWdmaDriver::CheckEnabledAtSof(int64_t ended_frame) {
-  Complete(NotRunError(), [&](CsiDmaBatch& batch) {
+  Complete(InternalError("The write DMA did not run at its target frame"), [&](CsiDmaBatch& batch) {
     const int64_t last_frame = batch.target_frame + batch.size() - 1;
     if (last_frame != ended_frame || batch.started || IsDmaActive(batch.channel)) return false;
     LOG(WARNING) << LogPrefix()

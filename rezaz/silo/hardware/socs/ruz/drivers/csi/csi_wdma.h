@@ -76,7 +76,7 @@ class CsiWdmaDriver {
     std::optional<int64_t> transaction_id;
   };
 
-  bool HasLinkBegun() const;
+  StatusOr<bool> SubmitBeforeFirstFrame(TransactionBuilder& transaction) const;  // false, and unchanged: too late
   StatusOr<Schedule> Submit(TransactionBuilder& transaction, int64_t num_frames, int64_t target_frame)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ScheduleDisable(const std::vector<CsiDmaBatch>& batches, int64_t frame);

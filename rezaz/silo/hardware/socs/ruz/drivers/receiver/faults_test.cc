@@ -50,17 +50,20 @@ TEST(LateBatchTest, FailsWithNotFoundAndTheNextIsGood) {
 
 TEST(LateBatchTest, MovesToALaterFrameWhenFrameNumbersAreNotKept) {
   const ScopedProperty loose("vendor.camera.debug.front_end_controller.process_frame_number", "false");
-  ReceiverRig rig;
-  TestCamera camera(rig, {});
-  camera.RecordFrames();
-  ASSERT_OK(camera.Acquire());
-  const TestCamera::Batch first = camera.Program(1);
-  camera.Step(3);
-  const CsiOutputImages outputs = camera.NewBatch(2).raw;
-  EXPECT_THAT(rig.csi.Process(camera.csi_context, {}, 2, Milliseconds(33), outputs), IsOkAndHolds(5));
-  camera.Step(2);
-  ASSERT_OK(Outcome(*outputs.images[0]));
-  EXPECT_TRUE(ReadPixels(*outputs.images[0]).values == camera.TakeFrame(5));
+  for (const int64_t target : {1, 2}) {
+    ReceiverRig rig;
+    TestCamera camera(rig, {});
+    camera.RecordFrames();
+    ASSERT_OK(camera.Acquire());
+    if (target == 1) ASSERT_OK(camera.SetPowerMode(PowerMode::kNormal, /*incomplete=*/true));
+    if (target == 2) ASSERT_OK(camera.Program(1).status);
+    camera.Step(3);
+    const CsiOutputImages outputs = camera.NewBatch(target).raw;
+    EXPECT_THAT(rig.csi.Process(camera.csi_context, {}, target, Milliseconds(33), outputs), IsOkAndHolds(5));
+    camera.Step(2);
+    ASSERT_OK(Outcome(*outputs.images[0]));
+    EXPECT_TRUE(ReadPixels(*outputs.images[0]).values == camera.TakeFrame(5));
+  }
 }
 
 TEST(FlushTest, FailsWhatTheHardwareDoesNotHaveYet) {
@@ -307,6 +310,37 @@ TEST(BlockerTest, TheSensorStartsAfterTheFirstBatchAndStopsWithTheLast) {
   EXPECT_OK(standby.get());
   EXPECT_FALSE(camera.IsBlocked(*rig.stop_barrier));
   EXPECT_OK(OutcomeOf(second));
+}
+
+// As when a camera takes it over from its twin.
+TEST(BlockerTest, ARunningSensorsFirstFrameIsTheOneForWhichEachDmaHasABatch) {
+  const LogCapture warnings(android::base::WARNING);
+  ReceiverRig rig;
+  TestCamera camera(rig, {.pyramids = true});
+  ASSERT_OK(camera.Acquire());
+  const TestCamera::Batch first = camera.NewBatch(1);
+  ASSERT_OK(rig.csi.Process(camera.csi_context, {}, 1, Milliseconds(33), first.raw).status());
+  camera.Step();
+  TestCamera::Batch rest = first;
+  rest.raw = {};
+  ASSERT_OK(camera.Program(rest));
+  camera.Step();
+  EXPECT_OK(OutcomeOf(first));
+  EXPECT_OK(Outcome(*first.pyramids.align_stats));
+  EXPECT_EQ(warnings.text(), "");
+}
+
+TEST(BlockerTest, AStandbyStoresWhatOneDmaHasThoughTheOtherNeverGetsABatch) {
+  ReceiverRig rig;
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  const CsiOutputImages raw = camera.NewBatch(1).raw;
+  ASSERT_OK(rig.csi.Process(camera.csi_context, {}, 1, Milliseconds(33), raw).status());
+  auto standby = std::async(std::launch::async, [&] { return camera.SetPowerMode(PowerMode::kStandby); });
+  ASSERT_TRUE(WaitUntilIdle());
+  camera.Step();
+  EXPECT_OK(standby.get());
+  EXPECT_OK(Outcome(*raw.images[0]));
 }
 
 TEST(BlockerTest, AStandbyThatRanOutOfTimeCanBeRepeated) {
