@@ -82,6 +82,7 @@ Status RuzIppProcessingContext::StartContext() {
   miscounts_.Reset();
   enabled_ = false;
   started_ = watching_ = true;
+  start_ns_ = GetCurrentBootTimeNanos();
   return core_.Start(owner_.fro_enabled);
 }
 
@@ -337,9 +338,14 @@ bool RuzIppProcessingContext::HandleInterrupt(const QmisEvent& event, const Driv
   return false;
 }
 
+// On a busy phone, events that were queued before the last stop may come after the start.
+bool RuzIppProcessingContext::IsCurrent(const QmisEvent& event) const {
+  return started_ && event.timestamp_ns >= start_ns_;
+}
+
 void RuzIppProcessingContext::HandleFrameStart(const QmisEvent& event) {
   const MutexLock lock(mutex_);
-  if (!enabled_) return;  // queued before the last stop
+  if (!IsCurrent(event)) return;
   last_start_ = {event.counter, event.timestamp_ns};
   if (hang_detection_ && watching_ && kIspFeEventWatchdog.Get()) {
     const Duration limit = kFrameStartLimit + frame_durations_.GetLongest();
@@ -364,11 +370,9 @@ bool RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {
   bool is_miscounting = false;
   {
     const MutexLock lock(mutex_);
+    if (!IsCurrent(event)) return false;
     const FrameEvent end = {event.counter, event.timestamp_ns};
-    const bool is_current = started_ && enabled_;  // not queued before the last stop
-    // A sensor that passes from one camera to its sibling is in the middle of a frame.
-    const bool began_before = last_start_.counter == 0 && event.counter > 1;
-    if (is_current && !began_before && miscounts_.IsMiscount(last_start_, end)) {
+    if (miscounts_.IsMiscount(last_start_, end)) {
       LOG_EVERY_N_SEC(WARNING, 3) << prefix_ << " unexpected event counts! frame_end: " << end
                                   << ", frame_start: " << last_start_ << ", (frame_end-frame_start): "
                                   << Nanoseconds(end.timestamp_ns - last_start_.timestamp_ns)

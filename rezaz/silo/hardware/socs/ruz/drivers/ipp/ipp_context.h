@@ -84,6 +84,7 @@ class RuzIppProcessingContext {
   bool IsGpReady() const { return !enabled_gp_ || pyramids_.gp_counter() != 0; }
   std::string DescribeReadiness() const;
   bool HasSeenFrame() const;
+  bool IsCurrent(const QmisEvent& event) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void HandleFrameStart(const QmisEvent& event);
   bool HandleFrameEnd(const QmisEvent& event);
 
@@ -111,6 +112,7 @@ class RuzIppProcessingContext {
   mutable Mutex mutex_;  // taken before that of the pyramids
   Owner owner_ ABSL_GUARDED_BY(mutex_);
   bool started_ ABSL_GUARDED_BY(mutex_) = false;
+  int64_t start_ns_ ABSL_GUARDED_BY(mutex_) = 0;  // the latest; boot clock
   bool enabled_ ABSL_GUARDED_BY(mutex_) = false;  // frames pass
   bool watching_ ABSL_GUARDED_BY(mutex_) = false;
   IppRawBlocks blocks_ ABSL_GUARDED_BY(mutex_);

@@ -5,6 +5,7 @@
 
 #include "platform/imaging_driver/pacer.h"
 #include "platform/test_support/rounds.h"
+#include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_phy.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_events.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/receiver/receiver_test_util.h"
@@ -420,6 +421,35 @@ TEST(ReleaseTest, ARecoveryThatItsLastCameraHasLeftPowersNothing) {
   ASSERT_OK(camera.Release());
   EXPECT_OK(rig.pdp.Reconfig());
   EXPECT_FALSE(rig.IsAnythingPowered());
+}
+
+// As on a busy phone, when another lens takes over.
+TEST(ReleaseTest, FrameEventsThatAreHandledAfterTheNextStartAreNotItsOwn) {
+  const ScopedProperty dumps("vendor.camera.debug.force_cam_data_dump_on", "16");
+  const LogCapture warnings(android::base::WARNING);
+  ReceiverRig rig;
+  auto* const power = *rig.ipp.AcquirePowerUpOnlyContext();
+  TestCamera before(rig, {}), next(rig, {});
+  CamDataDump dump;
+  before.output.dump_data = &dump;
+  ASSERT_OK(before.Acquire());
+  before.Program(1);
+  std::promise<void> go_on;
+  ASSERT_OK(dump.string_dumps[0].text->fence.AddListener([&](const Status&) { go_on.get_future().wait(); }));
+  before.Step(3);
+  ASSERT_OK(before.Release());
+
+  ASSERT_OK(next.Acquire());
+  ASSERT_OK(next.SetPowerMode(PowerMode::kNormal, /*incomplete=*/true));
+  go_on.set_value();
+  ASSERT_TRUE(WaitUntilIdle());
+  const TestCamera::Batch first = next.Program(1);
+  ASSERT_OK(first.status);
+  next.Step();
+  EXPECT_OK(OutcomeOf(first));
+  ASSERT_OK(next.Release());
+  ASSERT_OK(rig.ipp.ReleasePowerUpOnlyContext(power));
+  EXPECT_EQ(warnings.text(), "");
 }
 
 TEST(ReleaseTest, RoundsLeaveNothingBehind) {
