@@ -138,14 +138,20 @@ def format_faults(paths, fix):
         return [f"{path}: not formatted; run tools/lint.py --fix" for paths in found for path in paths]
 
 
+def checked_out(name):
+    path = Path(name).resolve()
+    if not path.is_file() or not path.is_relative_to(TOP):
+        raise argparse.ArgumentTypeError(f"{name} is no file of this checkout")
+    return path.relative_to(TOP)
+
+
 def main():
     parser = argparse.ArgumentParser(usage=argparse.SUPPRESS, description=__doc__,
                                      formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--fix", action="store_true")
-    parser.add_argument("files", nargs="*", metavar="FILE")
+    parser.add_argument("files", nargs="*", metavar="FILE", type=checked_out)
     arguments = parser.parse_args()
-    named = [Path(file).resolve().relative_to(TOP) for file in arguments.files]
-    paths = [path for path in named or source_files() if path.suffix in SOURCE_SUFFIXES]
+    paths = [path for path in arguments.files or source_files() if path.suffix in SOURCE_SUFFIXES]
     faults = format_faults(paths, arguments.fix)
     faults += [fault for path in paths if path.parts[0] != "cmake" for fault in structure_faults(path)]
     faults += [*circle_faults(paths), *property_faults()]

@@ -7,10 +7,10 @@
 
 #include <atomic>
 #include <cstdio>
-#include <cstdlib>
 #include <new>
 
 #include "platform/android/log.h"
+#include "platform/test_support/environment.h"
 #include "platform/test_support/rounds.h"
 
 namespace host {
@@ -35,20 +35,13 @@ bool RunInChild(const std::function<void()>& work) {
 }
 
 size_t CountCases(size_t sample) {
-  const char* const wanted = std::getenv("CAMERA_FAULTS");
-  if (wanted != nullptr) return std::strtoul(wanted, nullptr, 10);
-  return platform::kSanitized ? (sample + 2) / 3 : sample;
+  return platform::ReadEnvironment("CAMERA_FAULTS", platform::kSanitized ? (sample + 2) / 3 : sample);
 }
 
 std::vector<std::string> PickSeeds(size_t sample) {
-  unsigned long first = 0, end = CountCases(sample);
-  if (const char* const wanted = std::getenv("CAMERA_SEED")) {
-    char* rest = nullptr;
-    first = std::strtoul(wanted, &rest, 10);
-    end = 1 + (*rest == '-' ? std::strtoul(rest + 1, nullptr, 10) : first);
-  }
+  const auto [first, last] = platform::ReadSeeds({0, static_cast<uint32_t>(CountCases(sample) - 1)});
   std::vector<std::string> seeds;
-  for (unsigned long seed = first; seed < end; ++seed) seeds.push_back(std::to_string(seed));
+  for (uint64_t seed = first; seed <= last; ++seed) seeds.push_back(std::to_string(seed));
   return seeds;
 }
 

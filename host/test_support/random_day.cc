@@ -8,7 +8,6 @@
 #include <array>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -24,6 +23,7 @@
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
+#include "platform/test_support/environment.h"
 #include "platform/test_support/rounds.h"
 
 namespace host {
@@ -593,14 +593,8 @@ class DayTest {
 }  // namespace
 
 void ExpectNoTraceOfRandomDays(const DayOptions& options) {
-  int hours = platform::kSanitized ? 2 : 5;  // after each the camera rests
-  if (const char* const wanted = std::getenv("CAMERA_HOURS")) hours = std::atoi(wanted);
-  uint32_t first = options.seed, last = first;
-  if (const char* const seeds = std::getenv("CAMERA_SEED")) {
-    char* end = nullptr;
-    first = last = std::strtoul(seeds, &end, 10);
-    if (*end == '-') last = std::strtoul(end + 1, nullptr, 10);
-  }
+  const int hours = platform::ReadEnvironment("CAMERA_HOURS", platform::kSanitized ? 2 : 5);  // each ends with a rest
+  const auto [first, last] = platform::ReadSeeds({options.seed, options.seed});
   DayTest test(options);
   for (uint32_t seed = first; seed <= last; ++seed) test.Run(seed, hours);
 }

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -20,6 +19,7 @@
 #include "host/request_settings.h"
 #include "host/test_support/child_process.h"
 #include "host/test_support/loaded_device.h"
+#include "platform/test_support/environment.h"
 
 namespace host {
 namespace {
@@ -97,10 +97,7 @@ const std::pair<const char*, std::vector<std::string>> kForAll[] = {
 
 constexpr uint32_t kRegions[] = {ANDROID_CONTROL_AE_REGIONS, ANDROID_CONTROL_AWB_REGIONS, ANDROID_CONTROL_AF_REGIONS};
 
-double LongestFrame() {
-  const char* const seconds = std::getenv("CAMERA_LONGEST_FRAME");
-  return 1e9 * (seconds != nullptr ? std::strtod(seconds, nullptr) : 0.3);
-}
+double LongestFrame() { return 1e9 * platform::ReadEnvironment("CAMERA_LONGEST_FRAME", 0.3); }
 
 class Application {
  public:

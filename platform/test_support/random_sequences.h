@@ -16,8 +16,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstdio>
-#include <cstdlib>
 #include <execution>
 #include <functional>
 #include <iostream>
@@ -25,6 +23,8 @@
 #include <numeric>
 #include <string>
 #include <vector>
+
+#include "platform/test_support/environment.h"
 
 namespace platform {
 
@@ -34,11 +34,7 @@ using Faults = std::map<std::string, double>;
 inline void PlaySequences(benchmark::State& state, uint32_t count,
                           const std::function<Faults(uint32_t seed, std::ostream* frames)>& play) {
   constexpr size_t kSeedsToName = 8;
-  unsigned first = 0, last = count - 1;
-  if (const char* const wanted = std::getenv("CAMERA_SEED")) {
-    if (std::sscanf(wanted, "%u-%u", &first, &last) == 1) last = first;
-    if (last < first) return state.SkipWithError("CAMERA_SEED is not FIRST-LAST");
-  }
+  const auto [first, last] = ReadSeeds({0, count - 1});
   std::vector<uint32_t> seeds(last - first + 1);
   std::iota(seeds.begin(), seeds.end(), first);
   std::vector<Faults> faults(seeds.size());

@@ -10,7 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -25,6 +24,7 @@
 #include "host/test_support/child_process.h"
 #include "host/test_support/loaded_device.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/test_support/environment.h"
 #include "platform/test_support/rounds.h"
 
 namespace host {
@@ -715,10 +715,7 @@ constexpr const char* kMixedNodes[] = {"af",
                                        "segmentation_node"};
 
 // CAMERA_MIXES=5000 tries more.
-int CountMixes() {
-  const char* const wanted = std::getenv("CAMERA_MIXES");
-  return wanted != nullptr ? std::atoi(wanted) : platform::kSanitized ? 40 : 200;
-}
+int CountMixes() { return platform::ReadEnvironment("CAMERA_MIXES", platform::kSanitized ? 40 : 200); }
 
 TEST(SessionsTest, AnyMixIsServedOrRefusedWithItsReason) {
   const std::string current = testing::TempDir() + "current_mix";
