@@ -24,10 +24,6 @@ using Torch = TorchAppliedResult::State;
 constexpr double kDarkestWithoutFlash = 1100;  // ms times gain
 constexpr double kFlashShortfall = 2;
 
-// In stops, by which a frame is too dark or too bright to tell what the scene needs.
-constexpr double kBlack = 3;
-constexpr double kWhite = 1;
-
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
 constexpr double kUsPerMs = 1e3;
@@ -320,21 +316,9 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.is_manual) return;
   if (shot.led != Led::kOff) return FollowLit(shot, measured_total, *reading, request);
   scene.scene_total = measured_total * kTargetLevel / reading->mean_level;
-  UsualExposure next =
+  const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
-  std::optional<double> leap;  // nearly black it does not show all, and white it is mostly brighter than it looks
-  if (scene.is_guess && reading->is_clear) {
-    leap = std::midpoint(reading->least_shortfall, reading->most_shortfall);
-    scene.is_guess = leap > kBlack;
-  } else if (scene.is_guess && reading->most_shortfall < -kWhite) {
-    leap = 2 * reading->most_shortfall;
-  }
-  if (leap) {
-    const double compensation = std::exp2(next.Applicable(request.compensation));
-    const double total = measured_total * std::exp2(*leap);
-    next.total = session_->program.Clamp(total * compensation, request.fps) / compensation;
-  }
   if (!request.locked) scene.usual = next;
 }
 

@@ -55,12 +55,10 @@ class AutoExposure final : public AeInterface {
       meter = {};
       loop = {};
       scene_total.reset();
-      is_guess = true;
     }
 
     UsualExposure usual;
-    bool is_guess = true;  // no frame has yet been about as bright as it should
-    ExposureMeter meter;   // by which that is found, and
+    ExposureMeter meter;  // by which that is found, and
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     LitExposure lit;

@@ -149,6 +149,7 @@ class Walk {
     constexpr int kFramesOfFirstSecond = 30;
     const float dark = dice_.BetweenStops(-6, -1), bright = dice_.BetweenStops(1, 7);
     const bool is_day = dice_.Pick(2) == 0;
+    SeeColors();
     camera_.light = is_day ? dark : bright;
     Play("before", 60);
     camera_.light = is_day ? bright : dark;
@@ -166,9 +167,7 @@ class Walk {
 
   // With compensation, while something comes into view and leaves.
   platform::Faults JudgePreview(bool pans) {
-    camera_.colors = [this](float column, float row) {
-      return IsHidden(column, row) ? Color{0.55F, 1, 0.55F} : panorama_.ColorAt(place_ + column, row);
-    };
+    SeeColors();
     camera_.Set<int32_t>(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, AutoExposure::kCompensationStepsPerStop);
     Play("before", 60);
     BeginToJudge();
@@ -255,6 +254,12 @@ class Walk {
     const float left = dice_.Between(0, 0.8F), top = dice_.Between(0, 0.8F);
     return RectF{left, top, std::min(left + dice_.Between(0.1F, 0.5F), 1.0F),
                  std::min(top + dice_.Between(0.1F, 0.5F), 1.0F)};
+  }
+
+  void SeeColors() {
+    camera_.colors = [this](float column, float row) {
+      return IsHidden(column, row) ? Color{0.55F, 1, 0.55F} : panorama_.ColorAt(place_ + column, row);
+    };
   }
 
   // From the next frame on.

@@ -182,24 +182,32 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
 TEST(AutoExposureTest, WithCompensationAHeadCountsAsSoonAsItAppears) {
   for (const Scene& scene : kScenes) {
     SCOPED_TRACE(&scene - kScenes);
-    Camera camera, opened;
-    opened.view = camera.view = scene;
-    for (Camera* each : {&camera, &opened}) each->Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
+    Camera camera;
+    camera.view = scene;
+    camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
     camera.Run(60);
-    opened.head = camera.head = RectF(0.5F, 0.3F, 0.8F, 0.9F);
-    EXPECT_NEAR(std::log2(camera.Run(20).total / opened.Run(100).total), 0, 0.2);
+    camera.head = RectF(0.5F, 0.3F, 0.8F, 0.9F);
+    EXPECT_NEAR(std::log2(camera.Run(20).total / camera.FindRightTotal()), 0, 0.2);
   }
 }
 
-// It begins as the last session ended. Each step takes three frames: two from white to right, and one from black.
-TEST(AutoExposureTest, OpenedInTheDayAfterANightItIsSoonRightAndTheOtherWayRound) {
-  for (const auto& [before, now, frames] : {std::tuple(0.005F, 20.0F, 10), std::tuple(20.0F, 0.005F, 7)}) {
+// It begins as the last session ended. A white frame only tells that it was far too bright.
+TEST(AutoExposureTest, OpenedByDayAfterANightItIsSoonRightWithoutADetourAndTheOtherWayRound) {
+  for (const auto& [before, now, frames] : {std::tuple(0.005F, 20.0F, 12), std::tuple(20.0F, 0.005F, 7)}) {
+    SCOPED_TRACE(now);
     Camera camera;
     camera.light = before;
-    camera.Run(60);
+    const double first = std::log2(camera.Run(60).total);
     camera.light = now;
     camera.Open();
-    EXPECT_NEAR(std::log2(camera.Run(frames).total / camera.FindRightTotal()), 0, 0.5) << now;
+    const double right = std::log2(camera.FindRightTotal());
+    const auto [low, high] = std::minmax(first, right);
+    for (int i = 0; i < 20; ++i) {
+      const double exposure = std::log2(camera.Step().total);
+      EXPECT_GT(exposure, low - 1) << i;
+      EXPECT_LT(exposure, high + 1) << i;
+      if (i >= frames) EXPECT_NEAR(exposure, right, 0.5) << i;
+    }
   }
 }
 

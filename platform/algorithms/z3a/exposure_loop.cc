@@ -14,7 +14,7 @@ constexpr double kStride = 4;
 constexpr double kStep = 0.5;
 
 // In stops.
-constexpr double kMaxStep = 1;
+constexpr double kMaxStep = 1;  // as far as exposure goes in a frame, or by a guess
 constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
 constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
@@ -58,7 +58,12 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   UsualExposure result = usual;
   result.most_compensation = frame.is_clear ? usual.most_compensation + kReturned
                                             : std::max(usual.Applicable(limits.compensation) - kTakenBack, 0.0);
-  if (!rests) result.total = std::exp2(current + std::clamp(kStep * (next - current), -kMaxStep, kMaxStep));
+  // Far from what a new scene needs there is no picture to keep steady, and each frame leads there at one stroke.
+  const double sure = nearest(wish);
+  const double step = is_far_ ? std::clamp(next, sure - kMaxStep, sure + kMaxStep) - current
+                              : std::clamp(kStep * (next - current), -kMaxStep, kMaxStep);
+  if (!rests) result.total = std::exp2(current + step);
+  is_far_ = is_far_ && std::abs(latest_.back().error) > kMaxStep;
   return result;
 }
 

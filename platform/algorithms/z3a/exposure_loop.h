@@ -50,6 +50,7 @@ class ExposureLoop {
 
   std::array<Wish, 3> latest_;
   bool has_arrived_ = false;
+  bool is_far_ = true;  // no frame has been exposed about right yet
 };
 
 }  // namespace rezaz::z3a
