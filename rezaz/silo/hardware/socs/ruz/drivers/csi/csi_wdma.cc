@@ -150,8 +150,7 @@ StatusOr<int64_t> CsiWdmaDriver::ConfigureDma(std::vector<CsiDmaBatch> batches, 
   return frame_count_ = target_frame;
 }
 
-// The DMA takes the next frame that begins. So the command first makes sure that none has: between two commands one
-// can.
+// The DMA takes the next frame that begins. Between two commands one can, so this one itself makes sure that none has.
 StatusOr<bool> CsiWdmaDriver::SubmitBeforeFirstFrame(TransactionBuilder& transaction) const {
   const int32_t link = routing_.csis_link;
   const IoEntryVec entries = transaction.Take();
