@@ -60,6 +60,12 @@ class Sequence {
   // Nothing happens but the unrest, until the subject moves once.
   platform::Faults PlayUnrest();
 
+  // Somebody shows several looks, some seconds each, and then steps nearer or back.
+  platform::Faults PlayPoses();
+
+  // Somebody stands here and there before a background, and the laser sees only that.
+  platform::Faults PlayPortrait();
+
  private:
   enum class Deed { kNone, kTouch, kTrigger, kPhoto, kZoom };
 
@@ -119,7 +125,8 @@ class Sequence {
   Subject other_;  // to which the user points
   bool is_touched_ = false;
   std::optional<Subject> hand_;
-  float clearness_ = 1;  // less while the camera is turned
+  std::optional<float> background_;  // dioptres, where the laser looks past the subject
+  float clearness_ = 1;              // less while the camera is turned
 
   Deed deed_ = Deed::kNone;
   int deed_frame_ = 0;  // below 0: it is yet to begin
@@ -152,6 +159,7 @@ Sequence::Sequence(uint32_t seed, bool has_phase_detection, Unrest unrest, std::
     camera->phase_slope = phase_slope;
     camera->depth_of_detail = depth_of_detail;
     camera->mode = mode_;
+    camera->frame_duration = Nanoseconds(std::lround(1e9 / fps_));
   }
 }
 
@@ -176,6 +184,41 @@ platform::Faults Sequence::PlayUnrest() {
   MoveTo(MakeSubject(), /*seconds=*/1, /*clearness=*/1);
   Rest();
   return {{"searching_%", 100 * searching}, {"blurred_at_rest_%", faults_["blurred_at_rest_%"]}};
+}
+
+platform::Faults Sequence::PlayPoses() {
+  constexpr int kPoses = 6;
+  subject_.diopters = random_.Factor(1.2F, 5);
+  Rest();
+  const float detail = subject_.detail;
+  const int first_frame = frame_;
+  searching_frames_ = 0;
+  for (int i = 1; i <= kPoses; ++i) {
+    subject_.detail = i == kPoses ? detail : detail * random_.Factor(0.4F, 1);
+    for (int frames = Frames(random_.Factor(1, 8)); frames > 0; --frames) Step();
+  }
+  const float searching = 1.0F * searching_frames_ / (frame_ - first_frame);
+  Subject next = subject_;
+  next.diopters += random_.Chance(0.5F) ? random_.Between(0.6F, 1.2F) : -random_.Between(0.6F, 1.2F);
+  MoveTo(next, /*seconds=*/1, /*clearness=*/1);
+  Rest();
+  return {{"searching_%", 100 * searching},
+          {"blurred_at_rest_%", faults_["blurred_at_rest_%"]},
+          {"seconds_to_focus", std::max(last_unready_ - last_change_, 0) / fps_}};
+}
+
+platform::Faults Sequence::PlayPortrait() {
+  constexpr int kPlaces = 4;
+  background_ = random_.Between(0, 0.6F);
+  for (int i = 0; i < kPlaces; ++i) {
+    Subject next = subject_;
+    next.diopters = random_.Factor(1, 5);
+    MoveTo(next, random_.Factor(0.3F, 3), /*clearness=*/1);
+    Rest();
+  }
+  return {{"needless_search_%", faults_["needless_search_%"]},
+          {"blurred_at_rest_%", faults_["blurred_at_rest_%"]},
+          {"frames_to_focus", faults_["frames_to_focus"] / rests_}};
 }
 
 // Half of them are farther than a metre, and some are as plain as a wall.
@@ -355,7 +398,8 @@ void Sequence::ShowScene(FocusCamera& camera) {
 
   camera.is_phase_sure = shown.detail * clearness > 0.1F && random_.Chance(is_dark ? 0.3F : 0.97F);
   camera.phase_error = phase_error_ + (is_dark ? 0.5F : 0.1F) * random_.Normal();
-  camera.laser_diopters = has_laser_ ? (hand_ ? *hand_ : subject_).diopters * random_.Between(0.98F, 1.02F) : 0;
+  const float seen_by_laser = hand_ ? hand_->diopters : background_.value_or(subject_.diopters);
+  camera.laser_diopters = has_laser_ ? seen_by_laser * random_.Between(0.98F, 1.02F) : 0;
   if (unrest_ == Unrest::kPassersBy && std::sin(6.28F * seconds / unrest_seconds_) > 0.5F) camera.laser_diopters += 1;
   if (camera.laser_diopters < 0.25F) camera.laser_diopters = 0;
   camera.has_statistics = !loses_statistics_ || random_.Chance(0.8F);
@@ -432,6 +476,23 @@ BENCHMARK_CAPTURE(Before, AFlickeringScreen, Unrest::kScreen)->Iterations(1)->Un
 BENCHMARK_CAPTURE(Before, Darkness, Unrest::kDarkness)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(Before, PassersByWhomTheLaserSees, Unrest::kPassersBy)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(Before, ASwayingSubject, Unrest::kSway)->Iterations(1)->Unit(benchmark::kSecond);
+
+void Poses(benchmark::State& state, bool has_phase_detection, Unrest unrest) {
+  platform::PlaySequences(state, 500, [&](uint32_t seed, std::ostream* frames) {
+    return Sequence(seed, has_phase_detection, unrest, frames).PlayPoses();
+  });
+}
+BENCHMARK_CAPTURE(Poses, InABrightRoom, true, Unrest::kNone)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(Poses, InADimRoom, true, Unrest::kDarkness)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(Poses, ByContrastAlone, false, Unrest::kNone)->Iterations(1)->Unit(benchmark::kSecond);
+
+void Portrait(benchmark::State& state, bool has_phase_detection) {
+  platform::PlaySequences(state, 500, [&](uint32_t seed, std::ostream* frames) {
+    return Sequence(seed, has_phase_detection, Unrest::kNone, frames).PlayPortrait();
+  });
+}
+BENCHMARK_CAPTURE(Portrait, WithPhaseDetection, true)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(Portrait, ByContrastAlone, false)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace rezaz::z3a

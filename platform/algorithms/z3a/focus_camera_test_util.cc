@@ -63,6 +63,7 @@ std::shared_ptr<AfSynchronizedInput> FocusCamera::MeasureFrame() {
           rezaz_api::ExposureMode::kSingleExposure,
           {std::make_shared<Contrast>(detail * (kWithoutFocus + sharpness) + noise, light * exposure)}));
   frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
+  frame->sensor_properties->frame_duration = frame_duration;
   frame->sensor_properties->exposure_time = Nanoseconds(std::lround(1e7 * exposure));
   frame->ae_exposure_config =
       std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = std::lround(1e7 * exposure / overexposure)});

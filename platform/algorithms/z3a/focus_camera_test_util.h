@@ -45,6 +45,7 @@ class FocusCamera {
   double exposure = 1;
   double overexposure = 1;     // of the frame's exposure by the one that was chosen since
   bool has_statistics = true;  // false: they are late
+  Duration frame_duration = Milliseconds(33);
 
   bool has_phase_detection = true;
   bool is_phase_sure = true;
