@@ -16,10 +16,10 @@
 namespace rezaz::z3a {
 namespace {
 
-// The scene has changed when its contrast has for some frames.
-constexpr double kSceneChange = 0.12;  // a sixth of a dioptre costs as much
+// The scene has changed when its contrast has for some frames, by more than noise mostly does.
+constexpr double kSceneChange = 0.12;
 constexpr int kSceneChangeFrames = 5;
-constexpr int kLongestSway = 60;  // frames; who looks otherwise for longer may be elsewhere, though the look is known
+constexpr Duration kSway = Seconds(2);  // in which leaves and water mostly show all their looks
 
 // A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
 // sensor that has not followed for so many frames cannot.
@@ -36,14 +36,15 @@ constexpr double kNewLightWeight = 0.05;
 constexpr float kJitter = 0.02F;
 constexpr float kStride = 0.08F;
 
-// Dioptres. Phase detection tells whole ones. It sees only so far, so after a long jump it is asked again.
+// Dioptres. Phase detection tells whole pixels, of about a dioptre each. It sees only so far, so after a long jump it
+// is asked again.
 constexpr float kPhaseError = 0.7F;
 constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 constexpr float kConfident = 0.5F;  // at least, of phase detection and of the laser
 
 constexpr int kMostMeasurements = 16;  // that an application waits for; a subject that stays mostly needs fewer
-constexpr int kMostOfAll = 48;         // water or a flickering screen never look the same twice
+constexpr int kMostOfAll = 48;         // that a search makes; water or a flickering screen never look the same twice
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
 constexpr float kSamePlace = 2 * kDepthOfField;  // so far apart the same subject may be found twice
@@ -157,6 +158,7 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
   const Size raw_size = config.isp_input_raw_image_size;
   session_.emplace(Session{.image_size = raw_size == Size() ? config.sensor_mode->output.image.size : raw_size,
                            .lens = ThinLens::Of(config.camera_characteristics),
+                           .batch_size = static_cast<int>(std::max(config.batch_size, 1U)),
                            .settling_frames = static_cast<int>(config.pipeline_delay),
                            .telemetry = config.telemetry_enabled});
   session_->subject = MiddleOf(session_->image_size);
@@ -310,7 +312,7 @@ void AutoFocus::MoveLens(float position) {
 
 void AutoFocus::Forget(Cause cause) {
   session_->finding.reset();
-  session_->looks.clear();
+  session_->memory = {};
   session_->cause = cause;
 }
 
@@ -426,8 +428,9 @@ ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
 void AutoFocus::Climb(const AfInput& input, double contrast) {
   Search& search = *session_->search;
   search.climb.Advance(contrast);
-  // Something so far away was before the lens. It may leave meanwhile, but its looks from here must not stay known.
-  if (std::abs(search.climb.result() - search.start) > TravelOf(kLastJump)) session_->looks.clear();
+  // Something so far from the start, as a hand, was new there. Should it leave before the search ends and the lens
+  // return, its looks from there must not be known, or it would stay blurred when it comes again.
+  if (std::abs(search.climb.result() - search.start) > TravelOf(kLastJump)) session_->memory = {};
   MoveLens(search.climb.position());
   if (!search.climb.done()) return;
   if (search.climb.found_peak() || !search.phase || FindSubjectByPhase(input)) return FinishSearch(input);
@@ -450,8 +453,8 @@ void AutoFocus::FinishSearch(const AfInput& input) {
     MoveLens(session.lens->PositionOf(std::min(range, 1 / session.lens->min_focus_distance_m)));
     finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - range) < kPhaseError;
   }
-  if (!finding.is_sharp || std::abs(session.position - search.start) > TravelOf(kSamePlace)) session.looks.clear();
-  finding.contrast = search.climb.contrast().value_or(0);
+  if (!finding.is_sharp || std::abs(session.position - search.start) > TravelOf(kSamePlace)) session.memory = {};
+  finding.contrast = finding.recent_contrast = search.climb.contrast().value_or(0);
   if (search.climb.contrast()) Remember(finding.contrast);
   session.finding = finding;
   session.search.reset();
@@ -469,7 +472,7 @@ void AutoFocus::FinishScan() {
 // False for a look that is new.
 bool AutoFocus::Recognize(double contrast) {
   bool is_known = false;
-  for (Look& look : session_->looks) {
+  for (Look& look : session_->memory.looks) {
     if (std::abs(contrast - look.contrast) > kSceneChange * look.contrast) continue;
     look.contrast += (contrast - look.contrast) / ++look.frames;
     is_known = true;
@@ -478,12 +481,11 @@ bool AutoFocus::Recognize(double contrast) {
 }
 
 void AutoFocus::Remember(double contrast) {
-  if (!Recognize(contrast)) session_->looks.push_back({contrast});
+  if (!Recognize(contrast)) session_->memory.looks.push_back({contrast});
 }
 
-// Where phase detection is sure, the laser may look past the subject, but it still tells when something moves.
-AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::optional<float> subject,
-                                        float range_error) {
+AutoFocus::Change AutoFocus::FindChange(const AfInput& input, std::optional<double> contrast,
+                                        std::optional<float> subject, float range_error) {
   Finding& finding = *session_->finding;
   Change change;
   if (subject) {
@@ -492,15 +494,32 @@ AutoFocus::Change AutoFocus::FindChange(std::optional<double> contrast, std::opt
     if (std::abs(moved) > TravelOf(kPhaseError)) change = {Cause::kOtherPhase, moved};
     finding.phase += (place - finding.phase) / ++finding.phase_frames;
   }
-  if (finding.range_error == 0) finding.range_error = range_error;
-  const auto differs_from = [&](float error) { return std::abs(range_error - error) > kSamePlace; };
-  if (differs_from(0) && differs_from(session_->range_error) && (!subject || differs_from(finding.range_error)))
-    change = {Cause::kOtherRange, range_error};
-  if (!contrast) return change;
-  const double swing = *contrast - finding.contrast;
-  CountFrames(std::abs(swing) > kSceneChange * finding.contrast ? swing : 0, finding.frames_away);
-  if (!Recognize(*contrast)) change = {Cause::kOtherContrast, swing};
+  float& known_error = session_->memory.range_error;
+  if (std::min(std::abs(range_error), std::abs(range_error - known_error)) > kSamePlace) {
+    // Where phase detection is sure, a laser that disagrees from the beginning looks past the subject.
+    if (subject && finding.phase_frames == 1) {
+      known_error = range_error;
+    } else {
+      change = {Cause::kOtherRange, range_error};
+    }
+  }
+  if (contrast && (!Recognize(*contrast) || HasFaded(input, *contrast)))
+    change = {Cause::kOtherContrast, *contrast - finding.contrast};
   return change;
+}
+
+// Blur can give a subject the contrast of another look that is known. But whatever sways has as much contrast as before
+// in the mean, and who has less may have moved.
+bool AutoFocus::HasFaded(const AfInput& input, double contrast) {
+  Finding& finding = *session_->finding;
+  const auto& sensor = input.synchronized_input.back().input->sensor_properties;
+  const Duration frame = sensor != nullptr ? sensor->frame_duration : Milliseconds(33);
+  const int frames_of_sway = std::max<int>(kSway / (session_->batch_size * frame), 1);
+  finding.frames = std::min(finding.frames + 1, frames_of_sway);
+  finding.recent_contrast += (contrast - finding.recent_contrast) / finding.frames;
+  if (finding.frames < frames_of_sway || finding.recent_contrast > finding.contrast)
+    finding.contrast = finding.recent_contrast;
+  return finding.recent_contrast < (1 - kSceneChange) * finding.contrast;
 }
 
 // Phase detection should see the subject where the lens is, or as far from there as after the search before, since age
@@ -519,24 +538,23 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const std::optional<float> subject = IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
   const float range = MeasureRangeOfSubject(input);
   if (!contrast && !subject && range == 0) return;  // the next frame may tell
-  if (contrast && session.looks.empty()) {
-    finding.contrast = finding.is_sharp ? *contrast : 0;
+  if (contrast && session.memory.looks.empty()) {
+    finding.contrast = finding.recent_contrast = finding.is_sharp ? *contrast : 0;
     Remember(finding.contrast);
   }
 
   const float diopters = session.lens->FocusDistanceOf(session.position);
   const float range_error = range > 0 ? std::min(range, 1 / session.lens->min_focus_distance_m) - diopters : 0;
-  const Change change = FindChange(contrast, subject, range_error);
+  const Change change = FindChange(input, contrast, subject, range_error);
   CountFrames(change.amount, finding.frames_changed);
   const bool has_changed = std::abs(finding.frames_changed) >= kSceneChangeFrames;
-  const bool stays_away = std::abs(finding.frames_away) >= kLongestSway;
-  if (!has_changed && !stays_away && !HasMissedSubject()) return;
-  if (!finding.is_sharp) session.looks.clear();
+  if (!has_changed && !HasMissedSubject()) return;
+  if (!finding.is_sharp) session.memory = {};
   if (change.cause == Cause::kOtherContrast) Remember(*contrast);
   if (finding.phase_frames > 0) session.phase_error = finding.phase - session.position;
-  if (range > 0) session.range_error = range_error;
+  if (range > 0) session.memory.range_error = range_error;
   session.finding.reset();
-  session.cause = has_changed ? change.cause : stays_away ? Cause::kOtherContrast : Cause::kOtherPhase;
+  session.cause = has_changed ? change.cause : Cause::kOtherPhase;
 }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {

@@ -16,18 +16,20 @@ namespace rezaz::z3a {
 
 // The focus of one camera, on the touched point or the middle of the image:
 // - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first, and
-//   again when that place changes. It rests elsewhere than phase detection or the laser say only where they are off by
-//   as much as after the search before: one has aged, or the other looks past the subject.
+//   again when that place changes.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
 //   ranging sensor sees something, or stays where it was.
-// - A search ends when it has seen the sharpest place and those beside it since the subject moved. An application that
-//   waits for a lock or another region gets the best so far after some two seconds, and one before a subject that never
-//   rests after three times as many.
+// - A search ends when it has measured the sharpest place and those beside it since the subject moved. Before a subject
+//   that never rests it ends after 48 measurements, which take some frames each, and after 16 when an application waits
+//   for a lock or another region: two seconds at 30 frames a second. The lens then goes to the best place so far.
 // - The continuous modes search again when, for some frames, phase detection or the laser sees the subject elsewhere,
-//   or its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
-//   searches: each has shown all its looks. But whoever keeps another look for longer than anything sways may have
-//   moved. Light alone changes nothing.
+// or
+//   its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
+//   searches: each has shown all its looks. But somebody who has shown several poses and then steps back may be blurred
+//   into the contrast of one of them, so the mean of two seconds must not fall either. Light alone changes nothing.
+// - Phase detection may be off everywhere, since it ages, and the laser may look past the subject. What they said when
+//   the lens was right starts no search.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
 //   still sharp. A picture is focused as the preview was, whatever its own request says.
 // - A lens that takes over from another keeps its distance and state.
@@ -37,12 +39,12 @@ class AutoFocus final : public AfInterface {
   // What a search has found out. It is true until the lens moves or the subject changes.
   struct Finding {
     bool is_sharp = false;
-    double contrast = 0;     // or that of the first frame since the lens is here, where nothing was searched for
-    int frames_away = 0;     // for which the scene has had another one, known or not; below 0: a lower one
-    float phase = 0;         // where phase detection sees the subject from here, as a lens position; the mean
-    int phase_frames = 0;    // of so many
-    float range_error = 0;   // dioptres from here to what the laser saw first
-    int frames_changed = 0;  // for which the scene has looked new, or been elsewhere; below 0: to the lower side
+    double contrast = 0;         // the highest that the subject has had, in the mean of two seconds
+    double recent_contrast = 0;  // the same mean now
+    int frames = 1;              // of which it is the mean; the first is the search's own
+    float phase = 0;             // where phase detection sees the subject from here, as a lens position; the mean
+    int phase_frames = 0;        // of so many
+    int frames_changed = 0;      // for which the scene has looked different; below 0: to the lower side
   };
 
   // What a lens that takes over keeps.
@@ -88,10 +90,15 @@ class AutoFocus final : public AfInterface {
     int frames_awaited = 0;  // by that or a trigger
   };
 
-  // How the scene has looked since the lens is where it is.
   struct Look {
     double contrast = 0;  // the mean
     int frames = 30;      // of so many; the first counts as much, or the mean would follow a subject that walks away
+  };
+
+  // How the scene has looked since the lens is where it is.
+  struct Memory {
+    std::vector<Look> looks;
+    float range_error = 0;  // dioptres from the lens to what the laser saw beside the subject
   };
 
   // What differs from all that was seen since the lens came here.
@@ -103,6 +110,7 @@ class AutoFocus final : public AfInterface {
   struct Session {
     Size image_size;
     std::optional<ThinLens> lens;  // none: fixed focus
+    int batch_size = 1;            // frames that are answered at once
     int settling_frames = 0;       // from a move of the lens or the grid until the statistics show it
     float codes_of_travel = 0;     // of the actuator, from infinity to the closest focus; 0: not known
     bool telemetry = false;
@@ -117,9 +125,8 @@ class AutoFocus final : public AfInterface {
     std::optional<Finding> finding;      // none: where the subject is must be searched for
     Cause cause = Cause::kNothingKnown;  // why there is none
     std::optional<Search> search;        // only while the state is a scan
-    std::vector<Look> looks;
-    float phase_error = 0;     // of phase detection after the last search, in lens positions
-    float range_error = 0;     // and of the laser, in dioptres
+    Memory memory;
+    float phase_error = 0;     // of phase detection after the search before, in lens positions
     AfStateMachine states;     // what the application is told
     bool lock_is_due = false;  // when the scan has ended
     int stills_in_a_row = 0;
@@ -151,7 +158,9 @@ class AutoFocus final : public AfInterface {
   void FinishScan();
   bool Recognize(double contrast);
   void Remember(double contrast);
-  Change FindChange(std::optional<double> contrast, std::optional<float> subject, float range_error);
+  Change FindChange(const AfInput& input, std::optional<double> contrast, std::optional<float> subject,
+                    float range_error);
+  bool HasFaded(const AfInput& input, double contrast);
   bool HasMissedSubject() const;
   void WatchScene(const AfInput& input, std::optional<double> contrast);
   void WriteLens(ResultMetadata metadata) const;

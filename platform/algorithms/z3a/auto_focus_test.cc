@@ -191,6 +191,17 @@ TEST_F(AutoFocusTest, LeavesThatSwayStartFewSearches) {
   }
 }
 
+TEST_F(AutoFocusTest, LeavesThatSwaySlowlyStartFewSearchesInSlowMotion) {
+  wide_.is_phase_sure = false;
+  wide_.frame_duration = Seconds(1) / 240;
+  int scans = 0;
+  for (int frames = 0; frames < 4800; ++frames) {
+    wide_.detail = 1 + 0.3F * std::sin(frames / 80.0F);
+    scans += wide_.CountScanFrames(1);
+  }
+  EXPECT_LT(scans, 150);
+}
+
 TEST_F(AutoFocusTest, NoiseToEitherSideStartsNoSearch) {
   wide_.CountScanFrames(60);
   for (int frames = 0; frames < 300; ++frames) {
@@ -208,15 +219,21 @@ TEST_F(AutoFocusTest, AContrastThatSwaysALittleStartsNoSearch) {
   }
 }
 
-TEST_F(AutoFocusTest, WhoHasShownAllLooksIsStillFollowed) {
-  wide_.is_phase_sure = false;
-  for (const float detail : {1.0F, 0.8F, 0.65F, 0.5F, 1.0F}) {
-    wide_.detail = detail;
-    wide_.CountScanFrames(100);
+// Nights have seven frames a second, and slow motion has 240.
+TEST_F(AutoFocusTest, WhoHasShownAllLooksAndThenStepsAwayIsInFocusAfterSomeSeconds) {
+  for (const int frames_a_second : {7, 30, 240}) {
+    SCOPED_TRACE(frames_a_second);
+    FocusCamera camera(3, 10, lead_lens_);
+    camera.frame_duration = Seconds(1) / frames_a_second;
+    camera.is_phase_sure = false;
+    for (const float detail : {1.0F, 0.8F, 0.65F, 0.5F, 1.0F}) {
+      camera.detail = detail;
+      camera.CountScanFrames(30 + 4 * frames_a_second);
+    }
+    camera.subject_diopters += 0.6F;
+    camera.CountScanFrames(30 + 2 * frames_a_second);
+    EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
   }
-  wide_.subject_diopters += 0.6F;
-  wide_.CountScanFrames(150);
-  EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
 }
 
 TEST_F(AutoFocusTest, ATriggerLocksASubjectThatSwingsInTwoSeconds) {
@@ -256,6 +273,16 @@ TEST_F(AutoFocusTest, WhereNothingHasContrastTheLaserTellsTheDistance) {
                                                                   : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
       wide_.Step(ANDROID_CONTROL_AF_TRIGGER_CANCEL);
     }
+  }
+}
+
+TEST_F(AutoFocusTest, TheLaserIsHeardWheneverASubjectComesAsMuchNearerAsBefore) {
+  wide_.is_phase_sure = false;
+  wide_.detail = 0;
+  for (const float seen : {1.0F, 2.0F, 3.0F, 4.0F}) {
+    wide_.laser_diopters = seen;
+    wide_.CountScanFrames(100);
+    EXPECT_NEAR(wide_.diopters(), seen, 0.1);
   }
 }
 
