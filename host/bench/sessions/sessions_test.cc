@@ -628,6 +628,19 @@ TEST(SessionsTest, ALogicalCameraOutlivesABlockThatDoesNotStart) {
   }));
 }
 
+// A mistyped number of a property that is for debugging must not end or hang the camera.
+TEST(SessionsTest, ALogicalCameraOpensWithOneThreadAndWithHistoriesWithoutAnEnd) {
+  RunCases(std::vector<std::string>{"opening"}, [](const NextCase& next) {
+    next();  // from here on it may take two minutes
+    LoadedDevice bench(kBench,
+                       {"vendor.camera.debug.thread_pool_size=1",
+                        "vendor.camera.debug.camera_performance_analyzer.working_buffer_capacity=2147483647",
+                        "vendor.camera.debug.camera_performance_analyzer.final_buffer_capacity=2147483647",
+                        "vendor.camera.debug.graph_runner_queue_performance_analyzer.buffer_capacity=2147483647"});
+    bench.Open(0, {"yuv:640x480"})->Take();
+  });
+}
+
 // The subgraphs of its cameras are built side by side, and the one of the wide's twin waits for the wide's.
 TEST(SessionsTest, ALogicalCameraWhoseSensorFailsIsRefusedAtOnceAndBuiltTheNextTime) {
   EXPECT_TRUE(RunInChild([] {

@@ -11,8 +11,7 @@ namespace {
 
 constexpr Property<int32_t> kThreadPoolSize{"vendor.camera.debug.thread_pool_size", 0,
                                             "threads that a graph runs on, up to 50; 0: as many as the product has"};
-constexpr int32_t kFewestThreads = 2;  // one waits while others build the subgraphs of a logical camera
-constexpr int32_t kMostThreads = 50;   // a mistyped number must not use up the threads of the whole device
+constexpr int32_t kMostThreads = 50;  // a mistyped number must not use up the threads of the whole device
 
 }  // namespace
 
@@ -22,8 +21,9 @@ void ThreadPoolController::CreateThreadPool(const CameraId& camera, std::optiona
   std::unique_ptr<ThreadPool>& pool = pools_[MakeKey(camera, session_id)];
   if (persist_threads_ && pool != nullptr) return;
 
+  // A pool without a thread would never open the session.
   const int32_t requested = kThreadPoolSize.Get();
-  const int32_t size = requested > 0 ? std::clamp(requested, kFewestThreads, kMostThreads) : default_num_threads_;
+  const int32_t size = requested > 0 ? std::min(requested, kMostThreads) : default_num_threads_;
   replaced = std::exchange(pool, std::make_unique<ThreadPool>(size, persist_threads_ ? "DevicePool" : "SessionPool"));
 }
 

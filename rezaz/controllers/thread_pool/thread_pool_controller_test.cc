@@ -23,7 +23,7 @@ TEST(ThreadPoolControllerTest, APersistentPoolOutlivesItsSessions) {
 TEST(ThreadPoolControllerTest, EachSessionHasItsOwnPoolUntilItEnds) {
   ThreadPoolController controller(2, /*persist_threads=*/false);
   controller.CreateThreadPool(kCamera, 7);
-  for (const auto& [wanted, session] : {std::pair{"100000", 9}, {"4", 8}, {"1", 6}}) {
+  for (const auto& [wanted, session] : {std::pair{"100000", 9}, {"4", 8}}) {
     const platform::ScopedProperty size("vendor.camera.debug.thread_pool_size", wanted);
     controller.CreateThreadPool(kCamera, session);
   }
@@ -32,7 +32,6 @@ TEST(ThreadPoolControllerTest, EachSessionHasItsOwnPoolUntilItEnds) {
               StatusIs(StatusCode::kNotFound, "ThreadPool not found for logical_camera_id: 1, session_id: 7"));
   EXPECT_EQ((*controller.GetThreadPool(kCamera, 8))->GetActiveThreadCount(), 4);
   EXPECT_EQ((*controller.GetThreadPool(kCamera, 9))->GetActiveThreadCount(), 50);
-  EXPECT_EQ((*controller.GetThreadPool(kCamera, 6))->GetActiveThreadCount(), 2);
 }
 
 }  // namespace

@@ -63,17 +63,19 @@ Status CheckCameras(const CameraId& logical, const GraphConfiguration& configura
   return OkStatus();
 }
 
-// The first picture waits for it.
+// The first picture waits for it. Each has a thread of its own: the session's pool is already running the caller, and
+// the subgraph of a virtual camera waits for that of the sensor's.
 StatusOr<std::vector<GenericSubgraphInstance>> BuildSideBySide(const std::vector<GenericSubgraphOptions>& cameras,
-                                                               ThreadPool& pool, ProcessingGraph& graph,
+                                                               ProcessingGraph& graph,
                                                                MulticamSubgraphConnections* connections) {
+  ThreadPool builders(static_cast<int>(cameras.size()), "BuildSubgraph");
   std::vector<std::future<StatusOr<GenericSubgraphInstance>>> builds;
   for (const GenericSubgraphOptions& camera : cameras) {
     const auto build = [&, is_marked = CommonLockScope::IsMarked()] {
       const CommonLockScope common_lock(is_marked);
       return BuildNodeGraph(camera, graph, connections);
     };
-    builds.push_back(pool.ScheduleWithThreadSchedule(build, kSchedRealtimePriority));
+    builds.push_back(builders.ScheduleWithThreadSchedule(build, kSchedRealtimePriority));
   }
   for (const auto& build : builds) build.wait();  // also for those after one that fails, since they use the graph
 
@@ -172,9 +174,8 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
 
   const bool develops_returned_frames = kRawReprocessing.Get() || kPrivateReprocessing.Get();
   MulticamSubgraphConnections connections;
-  ASSIGN_OR_RETURN(ThreadPool* const thread_pool, session.GetThreadPool());
-  ASSIGN_OR_RETURN(graph->subgraphs_, BuildSideBySide(args.cameras, *thread_pool, *graph,
-                                                      IsMulticamRoutingEnabled() ? &connections : nullptr));
+  ASSIGN_OR_RETURN(graph->subgraphs_,
+                   BuildSideBySide(args.cameras, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr));
   for (size_t i = 0; i < args.cameras.size(); ++i) {
     const GenericSubgraphOptions& options = args.cameras[i];
     const GenericSubgraphInstance& subgraph = graph->subgraphs_[i];

@@ -35,6 +35,7 @@ constexpr std::pair<Property<bool>, bool AnalyzerOptions::*> kSwitches[] = {
      &AnalyzerOptions::session_suffix},
 };
 
+constexpr int32_t kMostRecords = 100'000;  // a mistyped number must not ask for more memory than there is
 constexpr std::pair<Property<int32_t>, int32_t AnalyzerOptions::*> kCapacities[] = {
     {{"vendor.camera.debug.camera_performance_analyzer.working_buffer_capacity", 300,
       "latest frames of each camera that are kept in case that something goes wrong"},
@@ -53,7 +54,7 @@ AnalyzerOptions AnalyzerOptions::Read(const SystemProperties& properties) {
   AnalyzerOptions options;
   options.user_build = properties.Get("ro.build.type", "user") == "user";
   for (const auto& [property, member] : kSwitches) options.*member = property.Get();
-  for (const auto& [property, member] : kCapacities) options.*member = std::max(property.Get(), 1);
+  for (const auto& [property, member] : kCapacities) options.*member = std::clamp(property.Get(), 1, kMostRecords);
   if (!options.lockless_payload_timing) {
     options.lockless_payload_timing = ExperimentFlag("enable_cpa_lockless_profiling", false).GetBoolValue();
   }
