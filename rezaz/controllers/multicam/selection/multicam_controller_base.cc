@@ -172,23 +172,20 @@ SwitchAndOffPoint MulticamControllerBase::GetTransitionPoint(const CameraId& fro
               << "| shutoff_threshold = " << point.shutoff_threshold;
   }
 
+  const float off_point = point.switch_point + (zoom_in ? point.shutoff_threshold : -point.shutoff_threshold);
+  const auto is_in_range = [&](float ratio) { return ratio > 0 && ratio < range.second; };
+  const auto describe = [&](std::string_view what, float ratio) {
+    return StrCat(what, " point is out of the zoom range for ", way, ". ", what, " point = ", ratio, ". zoom range = [",
+                  range.first, ", ", range.second, "]");
+  };
+  if (!is_in_range(point.switch_point)) LOG(WARNING) << describe("Switch", point.switch_point);
+  // The former lead streams on to the end of the range then, as it does from the wide to the tele.
+  if (!is_in_range(off_point)) LOG(INFO) << describe("Off", off_point);
+
   const bool reaches_below_one =
       from.GetModuleSpec().lens_type == LensType::kWide || to.GetModuleSpec().lens_type == LensType::kWide;
-  const auto bounded = [&](std::string_view what, float ratio) {
-    if (!(ratio > 0 && ratio < range.second)) {
-      const std::string text = StrCat(what, " point is out of the zoom range for ", way, ". ", what, " point = ", ratio,
-                                      ". zoom range = [", range.first, ", ", range.second, "]");
-      // A former lead may well stream on to the end of the range.
-      if (what == "Off") {
-        LOG(INFO) << text;
-      } else {
-        LOG(WARNING) << text;
-      }
-    }
-    return std::clamp(ratio, reaches_below_one ? 0.0f : 1.0f, range.second);
-  };
-  return {bounded("Switch", point.switch_point),
-          bounded("Off", point.switch_point + (zoom_in ? point.shutoff_threshold : -point.shutoff_threshold))};
+  const float lowest = reaches_below_one ? 0.0f : 1.0f;
+  return {std::clamp(point.switch_point, lowest, range.second), std::clamp(off_point, lowest, range.second)};
 }
 
 FovTransitionPoints MulticamControllerBase::GetFovTransitionPoints(const std::set<CameraId>& participants,
