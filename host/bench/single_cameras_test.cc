@@ -147,6 +147,17 @@ TEST(BinnedShape, APreviewOfAnotherShapeIsServedAlsoWhenTheImagePipeMayNotKeepTh
   EXPECT_NEAR(MeasureZoom(session->Take().image()), 1, 0.05);
 }
 
+// Both are cut from one picture, which has the shape of the first.
+TEST(CropRegion, EachStreamShowsAsMuchOfAWideRegionAsItsShapeAllows) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
+  const auto session = bench.Open(2, {"yuv:640x480,preview", "yuv:1920x1080,preview"});
+  session->SetExposure();
+  session->Set({"android.scaler.cropRegion=213,360,2133,1200"});  // of 2560x1920
+  const Photo photo = session->Take();
+  EXPECT_NEAR(MeasureZoom(photo.image(0)), 1.6, 0.02);
+  EXPECT_NEAR(MeasureZoom(photo.image(1)), 1.2, 0.02);
+}
+
 // The framework closes the first before it opens the second, since both list each other as conflicting.
 TEST(SharedSensor, WhoComesSecondAllTheSameIsRefusedAndTheFirstStreamsOn) {
   LoadedDevice bench(kBench);

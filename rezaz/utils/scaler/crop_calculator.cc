@@ -24,17 +24,27 @@ NormalizedCrop AddMargin(const NormalizedCrop& crop, Size image_size, int32_t ma
           (1 + 2 * share) * crop.height()};
 }
 
+// The largest size of that shape inside `size`, or the smallest around it.
+SizeF GiveShape(SizeF size, Size shape, CropCalculator::Fit fit) {
+  const SizeF inside = FitToAspectRatio(size, shape);
+  if (fit == CropCalculator::Fit::kInside) return inside;
+  const float scale = std::max(size.width / inside.width, size.height / inside.height);
+  return {scale * inside.width, scale * inside.height};
+}
+
 }  // namespace
 
 CropCalculator::CropCalculator(CameraId camera_id, const ScalerSpec& scaler_spec,
                                std::shared_ptr<CropCoordinator> crop_coordinator, std::optional<int32_t> margin,
-                               std::optional<rezaz_api::Range<float>> target_crop_ratio_limit, int32_t cache_size)
+                               std::optional<rezaz_api::Range<float>> target_crop_ratio_limit, int32_t cache_size,
+                               Fit fit)
     : camera_id_(camera_id),
       scaler_spec_(scaler_spec),
       crop_coordinator_(std::move(crop_coordinator)),
       margin_(margin),
       target_crop_ratio_limit_(target_crop_ratio_limit),
-      cache_size_(cache_size) {
+      cache_size_(cache_size),
+      fit_(fit) {
   if (!target_crop_ratio_limit_) return;
   CHECK_GT(target_crop_ratio_limit_->min, 0.f);
   CHECK_GT(target_crop_ratio_limit_->max, 0.f);
@@ -104,9 +114,8 @@ StatusOr<Rect> CropCalculator::FindCrop(const Request& request, const CropLimits
   const RectF roi = ClampToFrame(wanted).ToRectF(request.input_size);
 
   const SizeF min = limits.min_crop_size;
-  const SizeF size = roi.width() >= min.width && roi.height() >= min.height
-                         ? FitToAspectRatio({roi.width(), roi.height()}, request.output_size)
-                         : min;
+  const SizeF shaped = GiveShape({roi.width(), roi.height()}, request.output_size, fit_);
+  const SizeF size = shaped.width >= min.width && shaped.height >= min.height ? shaped : min;
   const PixelAlignment own = scaler_spec_.alignment;
   const Point center = GetRoiCenter(roi, request.input_size, own);
   const RectF rect = MakeCenteredRect(limits.max_crop_size, center, size);

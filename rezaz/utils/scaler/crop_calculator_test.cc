@@ -63,6 +63,20 @@ TEST(CropCalculatorTest, MeasuresInTheInputsOwnCropAndAddsTheMargin) {
               IsOkAndHolds(Rect(800, 600, 3200, 2400)));
 }
 
+TEST(CropCalculatorTest, AnOutputFromWhichPicturesAreCutShowsAllThatIsWanted) {
+  const auto crop = [](Size output, const NormalizedCrop& target) {
+    CropCalculator calculator(CameraId(), kSpec, nullptr, std::nullopt, std::nullopt, /*cache_size=*/3,
+                              CropCalculator::Fit::kAround);
+    return calculator.Calculate(0, kInput, kWhole, output, target);
+  };
+  const NormalizedCrop wide_half(0.25f, 0.3125f, 0.5f, 0.375f);
+  EXPECT_THAT(crop({800, 600}, wide_half), IsOkAndHolds(Rect(1000, 750, 3000, 2250)));
+  EXPECT_THAT(crop({1600, 1200}, wide_half), IsOkAndHolds(Rect(1000, 750, 3000, 2250))) << "lower than the output";
+  EXPECT_THAT(crop({800, 600}, kMiddleHalf), IsOkAndHolds(Rect(1000, 750, 3000, 2250)));
+  EXPECT_THAT(crop({1600, 900}, kMiddleHalf), IsOkAndHolds(Rect(666, 750, 3334, 2250)));
+  EXPECT_THAT(crop({1600, 900}, kWhole), IsOkAndHolds(Rect(0, 374, 4000, 2626))) << "as much as there is";
+}
+
 TEST(CropCalculatorTest, AFramesFirstAnswerStandsWhileItIsRemembered) {
   CropCalculator calculator = MakeCalculator();
   const auto crop_of = [&](int frame, const NormalizedCrop& target) {

@@ -146,19 +146,19 @@ void AssignOutputSize(const IspSubgraphArgs& args, const ScalerSpec& scaler_spec
   const bool is_binned = context.sensor_mode().binning_factor != rezaz_api::BinningFactor();
   const Size input = node.input_image_size().Get();
   // Of a wide sensor image only a 4:3 part may be wanted, but not for the wide ones of the streams.
-  const bool wants_part = !IsAbout4By3(input) && IsAbout4By3(args.requested_aspect);
   const bool loses_width =
-      wants_part && std::ranges::any_of(context.graph_configuration.streams(), [](const auto& entry) {
+      !IsAbout4By3(input) && IsAbout4By3(args.requested_aspect) &&
+      std::ranges::any_of(context.graph_configuration.streams(), [](const auto& entry) {
         return !IsRawFormat(entry.second.format) && !IsAbout4By3(Size(entry.second.width, entry.second.height));
       });
-  const bool keeps_binned_shape =
-      is_binned && (kBinnedAspectRatio.Get() || std::abs(AspectRatioOf(args.requested_aspect) - 0.75f) < 0.1f);
   const OutputSizeRule rule = {
       .camera = context.camera_id,
       .scaler_spec = scaler_spec,
       .requested_size = args.requested_output_size,
       .requested_aspect = args.requested_aspect,
-      .keep_input_aspect = wants_part ? loses_width : keeps_binned_shape,
+      .keep_input_aspect =
+          loses_width ||
+          (is_binned && (kBinnedAspectRatio.Get() || std::abs(AspectRatioOf(args.requested_aspect) - 0.75f) < 0.1f)),
       .rotate_and_crop =
           IsRotateAndCropRequested(context.graph_configuration.GetSessionParams(context.camera_id), context.camera_id),
       .binned_statistics = is_binned ? &statistics : nullptr,
@@ -172,6 +172,17 @@ StatusOr<ScalerSpec> GetCommonScalerSpec(const SubgraphBuildContext& context, co
   std::vector<ScalerSpec> specs = node.GetScalerSpecs();
   if (context.stages.tnr) std::ranges::copy(statistics.GetScalerSpecs(), std::back_inserter(specs));
   return MergeScalerSpecs(specs);
+}
+
+// The scalers behind the image pipe cut streams of another shape from its picture, which must then hold all that the
+// request crops to.
+CropCalculator::Fit ChooseFit(const GraphConfiguration& configuration, Size picture) {
+  constexpr float kSameShape = 0.02f;
+  const bool is_cut = std::ranges::any_of(configuration.streams(), [&](const auto& entry) {
+    const Size size(entry.second.width, entry.second.height);
+    return !IsRawFormat(entry.second.format) && std::abs(AspectRatioOf(size) - AspectRatioOf(picture)) > kSameShape;
+  });
+  return is_cut ? CropCalculator::Fit::kAround : CropCalculator::Fit::kInside;
 }
 
 // The share of the sensor's image that the image pipe may crop to; none: any.
@@ -214,7 +225,8 @@ Status AddMainImagePipe(const IspSubgraphArgs& args, const IspPlan& plan, const 
   AssignOutputSize(args, scaler_spec, statistics, *node);
   stage.crop_calculator = std::make_shared<CropCalculator>(
       context.camera_id, scaler_spec, statistics.CreateCropCoordinator(),
-      HasLens(context.camera_id, LensType::kTele) ? 0 : args.mesh_margin, GetCropRatioLimit(args), kRememberedCrops);
+      HasLens(context.camera_id, LensType::kTele) ? 0 : args.mesh_margin, GetCropRatioLimit(args), kRememberedCrops,
+      ChooseFit(context.graph_configuration, node->output_image_size().Get()));
   node->SetCropCalculator(stage.crop_calculator);
   statistics.SetCropCalculator(stage.crop_calculator);
   stage.intermediate.emplace(BackEndImage{node->yuv_image(), config.output_format, node->output_image_size()});
