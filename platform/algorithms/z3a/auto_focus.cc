@@ -496,8 +496,8 @@ AutoFocus::Change AutoFocus::FindChange(const AfInput& input, std::optional<doub
   }
   float& known_error = session_->memory.range_error;
   if (std::min(std::abs(range_error), std::abs(range_error - known_error)) > kSamePlace) {
-    // Where phase detection is sure, a laser that disagrees from the beginning looks past the subject.
-    if (subject && finding.phase_frames == 1) {
+    // Where phase detection at once sees the subject in focus, a laser that disagrees looks past it.
+    if (finding.phase_frames == 1 && subject && std::abs(*subject - session_->position) < TravelOf(kPhaseError)) {
       known_error = range_error;
     } else {
       change = {Cause::kOtherRange, range_error};
