@@ -147,22 +147,31 @@ TEST(FlashTest, APictureIsLitThoughTheLensChangesAfterThePrecapture) {
   }
 }
 
-TEST(FlashTest, APictureIsLitThoughAnotherLensTakesOverSoonAfterIt) {
+// Also the picture with which it takes over, and each of two in a row.
+TEST(FlashTest, APictureIsLitThoughAnotherLensTakesOver) {
   constexpr int kPicture = 3, kCount = 8;
-  LoadedDevice bench(kBench, GreyWall("10"));
+  LoadedDevice bench(kBench, GreyWall("100"));  // any darker, and the tele rests
   bench.warnings().TolerateLostFrames();
-  for (const int change : {kPicture + 1, kPicture + 2, kPicture + 3}) {
-    const auto session = bench.Open(kLogical, {"yuv:640x480"});
-    session->SetExposure();
-    const auto photos = session->TakeSeries(kCount, [&](int index, hal::CaptureRequest& request) {
-      if (index == kPicture) request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
-      if (index >= change) request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, 5.F);
-    });
-    EXPECT_GT(Luma(photos[kPicture]), 3 * Luma(photos[kPicture - 1])) << change;
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  session->SetExposure(10'000'000, 100);
+  for (const float zoom : {0.6F, 5.F}) {
+    for (const int change : {kPicture, kPicture + 1, kPicture + 2}) {
+      SCOPED_TRACE(fmt::format("zoom {} from request {} on", zoom, change));
+      session->Skip(5);
+      const auto photos = session->TakeSeries(kCount, [&](int index, hal::CaptureRequest& request) {
+        const bool is_picture = index == kPicture || index == kPicture + 1;
+        if (is_picture) request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
+        if (index >= change) request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, zoom);
+      });
+      for (const int picture : {kPicture, kPicture + 1}) {
+        EXPECT_GT(Luma(photos[picture]), 2 * Luma(photos[0]));
+        EXPECT_EQ(FlashState(photos[picture]), ANDROID_FLASH_STATE_FIRED);
+      }
+      EXPECT_EQ(FlashState(photos.back()), ANDROID_FLASH_STATE_READY);
+    }
   }
 }
 
-// Its sensor has only just started then, which is too late for a flash.
 TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesWithIt) {
   constexpr int kCount = 6;
   LoadedDevice bench(kBench, GreyWall("10"));

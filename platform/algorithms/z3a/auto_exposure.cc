@@ -148,7 +148,6 @@ struct AutoExposure::Request {
   bool single_flash;
   bool torch;
   bool is_still_capture;
-  bool can_flash = true;
   LedCurrents led;
 
   bool is_manual() const { return mode == ANDROID_CONTROL_AE_MODE_OFF; }
@@ -192,11 +191,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const std::optional<Scene> others = lead_lens_->FindOther(roles);
   if (others) session.scene = *others;
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
-  Request request = ReadRequest(input);
-  // A flash goes off when the sensor begins the frame before. One that has just started has none.
-  const int64_t last_frame = session.shots.latest().frame_number;
-  request.can_flash = !others || (last_frame >= 0 && input.frame_number <= last_frame + 1);
-  if (!request.can_flash && request.is_still_capture) session.scene.precapture = {};
+  const Request request = ReadRequest(input);
   const AeSynchronizedInput* const frame = NewestFrame(input);
   const bool is_torch = frame != nullptr && GetTorch(*frame) == Torch::kOn;
   session.shots.NoticeFlash(input.frame_number,
@@ -351,10 +346,10 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   precapture.Advance({.ae_mode = request.mode,
                       .trigger = request.precapture_trigger,
                       .needs_flash = NeedsFlash(request),
-                      .wants_single_flash = request.single_flash && request.can_flash,
+                      .wants_single_flash = request.single_flash,
                       .wants_torch = request.torch,
                       .is_locked = request.locked,
-                      .is_still_capture = request.is_still_capture && request.can_flash},
+                      .is_still_capture = request.is_still_capture},
                      HasSettled());
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;

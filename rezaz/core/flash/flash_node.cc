@@ -47,10 +47,13 @@ bool IsLedByAnotherCamera(const CameraMetadata& settings, const CameraId& camera
   return state.ok() && state->lead_camera_id != camera.GetVorivuCameraHalIdDeprecated();
 }
 
-Status AddVendorLevel(const FlashController& flash, CameraMetadata& result) {
+StatusOr<TorchAppliedResult> GetLatestTorch(const FlashController& flash) {
   constexpr int64_t kLatest = std::numeric_limits<int64_t>::max();
-  ASSIGN_OR_RETURN(const TorchAppliedResult torch, flash.GetTorchAppliedResult(kLatest, kLatest),
-                   "Failed to get current torch current");
+  return flash.GetTorchAppliedResult(kLatest, kLatest);
+}
+
+Status AddVendorLevel(const FlashController& flash, CameraMetadata& result) {
+  ASSIGN_OR_RETURN(const TorchAppliedResult torch, GetLatestTorch(flash), "Failed to get current torch current");
   const float current = torch.torch_current.value_or(0);
   if (current == 0) return InternalError("Unexpected to get zero torch current when torch is on");
   ASSIGN_OR_RETURN(const int32_t level, flash.GetDeviceSpec().VendorFlashLevelFromTorchCurrent(current),
@@ -197,14 +200,20 @@ void FlashNode::ControlFlash(NodeRun& run) {
     const CameraMetadata* const settings = payload->request_metadata().get();
     if (!spec_.strobe_controlled_flash_enabled && settings != nullptr) Decide(run, *settings);
     state = static_cast<uint8_t>(ReadState());
-    // The pulse of the request before may still wait for its own frame.
-    const bool is_off = !spec_.strobe_controlled_flash_enabled && decider_.setting().mode == FlashControlMode::kOff;
-    if (is_off && state == ANDROID_FLASH_STATE_FIRED) state = ANDROID_FLASH_STATE_READY;
+    if (state == ANDROID_FLASH_STATE_FIRED && IsForAnotherFrame()) state = ANDROID_FLASH_STATE_READY;
     AddLevels(settings == nullptr || !IsLedByAnotherCamera(*settings, spec_.camera_id), *result);
   }
   UpdateMetadata(ANDROID_FLASH_STATE, state, result.get()).IgnoreError();
   run.SendToBatch(synced_flash_state_, FlashState{state});
   run.SendToBatch(response_metadata_, SharedMetadataSource(spec_.camera_id, result));
+}
+
+// A torch that refuses to go off lights this frame too, and so may the pulse of the batch before.
+bool FlashNode::IsForAnotherFrame() const {
+  if (spec_.strobe_controlled_flash_enabled || spec_.batch_size > 1) return false;
+  const StatusOr<TorchAppliedResult> torch = GetLatestTorch(*controller_);
+  return decider_.setting().mode == FlashControlMode::kOff && torch.ok() &&
+         torch->state != TorchAppliedResult::State::kOn;
 }
 
 void FlashNode::Decide(const NodeRun& run, const CameraMetadata& settings) {

@@ -82,6 +82,8 @@ class FlashNode : public Node {
 
   // UNAVAILABLE when the device does not answer.
   uint32_t ReadState();
+  // What burns, or is about to, is the pulse of another request, which ends with its own frame.
+  bool IsForAnotherFrame() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void AddLevels(bool is_driver, CameraMetadata& result) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const FlashNodeSpec spec_;

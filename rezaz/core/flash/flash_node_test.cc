@@ -28,16 +28,18 @@ struct RecordingFlash : FlashController {
   StatusOr<uint32_t> GetState() override { return ANDROID_FLASH_STATE_FIRED; }
   const rezaz_api::FlashDeviceSpec& GetDeviceSpec() const override { return spec; }
   StatusOr<TorchAppliedResult> GetTorchAppliedResult(int64_t, int64_t) const override {
-    return TorchAppliedResult{TorchAppliedResult::State::kOn, applied.empty() ? 0 : 50.0F};
+    return TorchAppliedResult{torch, applied.empty() ? 0 : 50.0F};
   }
 
+  TorchAppliedResult::State torch = TorchAppliedResult::State::kOn;
   std::vector<FlashControlMode> applied;
   const rezaz_api::FlashDeviceSpec spec = {
       .min_torch_current = 10, .max_torch_current = 200, .min_strobe_current = 100, .max_strobe_current = 1000};
 };
 
-std::shared_ptr<FlashNode> MakeNode(const std::shared_ptr<RecordingFlash>& flash) {
-  const auto node = std::make_shared<FlashNode>("flash", flash, FlashNodeSpec{.camera_id = ThreeADevice().camera});
+std::shared_ptr<FlashNode> MakeNode(const std::shared_ptr<RecordingFlash>& flash, int32_t batch_size = 1) {
+  const auto node = std::make_shared<FlashNode>(
+      "flash", flash, FlashNodeSpec{.camera_id = ThreeADevice().camera, .batch_size = batch_size});
   node->sensor_mode().Set({});
   return node;
 }
@@ -72,6 +74,30 @@ TEST(FlashNodeTest, OnlyTheLeadDrivesTheFlashAndEveryCameraReportsIt) {
   }
   EXPECT_THAT(flash->applied, testing::ElementsAre(FlashControlMode::kTorch));
   EXPECT_EQ(log.text(), "") << "a torch that the lead has yet to light is no fault";
+}
+
+// Its LED burns whenever it is asked.
+TEST(FlashNodeTest, APictureWithoutFlashSaysThatItIsLitOnlyWhenItMayBe) {
+  using enum TorchAppliedResult::State;
+  struct Case {
+    TorchAppliedResult::State torch;
+    int32_t batch_size;
+    int32_t state;
+  };
+  for (const auto& [torch, batch_size, state] : {Case{kOff, 1, ANDROID_FLASH_STATE_READY},  // but for another picture
+                                                 {kOn, 1, ANDROID_FLASH_STATE_FIRED},       // refuses to go off
+                                                 {kOff, 4, ANDROID_FLASH_STATE_FIRED}}) {   // outlasts its batch
+    const auto flash = std::make_shared<RecordingFlash>();
+    flash->torch = torch;
+    const auto node = MakeNode(flash, batch_size);
+    FedNode fed(node);
+    for (int32_t frame = 0; frame < batch_size; ++frame) {
+      fed.Put(node->flash_control_request_input(), MakeRequest(frame, MakeAutoSettings()))
+          .Put(node->ae_frame_data(), std::make_shared<AeFrameData>())
+          .Advance();
+    }
+    EXPECT_EQ(fed.Last<FlashState>(node->synced_flash_state())->state, state) << batch_size;
+  }
 }
 
 TEST(FlashNodeTest, AnswersEveryFrameOfEveryBatch) {

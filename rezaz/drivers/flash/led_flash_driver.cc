@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "platform/imaging_driver/flash_registers.h"
 #include "rezaz/api/metadata/camera_metadata.h"
@@ -69,20 +70,26 @@ class LedFlashDriver : public FlashDriver {
     MutexLock lock(mutex_);
     RETURN_IF_ERROR(NoticeEndOfPulse());
     if (wanted == output_ && wanted.mode != registers::kPulse) return ApplyDetail();
-    // Another lens that joins decides on its first frame before the flash of the picture before has fired.
-    const bool is_first_frame = setting.fires_after != nullptr;
-    if (wanted.mode == registers::kOff && output_.mode == registers::kPulse && is_first_frame) return ApplyDetail();
-    CancelWaitingWrites();
+    // A pulse ends by itself. Lenses that take turns decide out of step, so this may be for a frame before its own.
+    if (wanted.mode == registers::kOff && output_.mode == registers::kPulse) return ApplyDetail();
+    // One that still waits is another lens's, and both pictures need their light: then no frame's end puts it out.
+    const bool is_shared = wanted.mode == registers::kPulse && !waiting_pulses_.empty();
+    is_shared ? Cancel(waiting_end_) : CancelWaitingWrites();
     const int64_t begin = GetCurrentBootTimeNanos();
+    std::optional<WaitingWrite> waiting_pulse;
     if (wanted.mode == registers::kPulse) {
       if (setting.fires_after != nullptr) {
-        waiting_pulse_ = WriteAfter(setting.fires_after, wanted);
+        waiting_pulse = WriteAfter(setting.fires_after, wanted);
       } else if (setting.fires_at) {
-        waiting_pulse_ = WriteAt(*setting.fires_at, wanted);
+        waiting_pulse = WriteAt(*setting.fires_at, wanted);
       }
-      if (setting.ends_at) waiting_end_ = WriteAt(*setting.ends_at, {});
+      if (setting.ends_at && !is_shared) waiting_end_ = WriteAt(*setting.ends_at, {});
     }
-    if (!waiting_pulse_) RETURN_IF_ERROR(Write(wanted));
+    if (waiting_pulse) {
+      waiting_pulses_.push_back(*std::move(waiting_pulse));
+    } else {
+      RETURN_IF_ERROR(Write(wanted));
+    }
     const Output previous = std::exchange(output_, wanted);
 
     const std::pair interval(begin, GetCurrentBootTimeNanos());
@@ -135,19 +142,23 @@ class LedFlashDriver : public FlashDriver {
     return WaitingWrite{result.transaction_id, std::move(result.completion_fence)};
   }
 
+  void Cancel(std::optional<WaitingWrite>& write) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    // It may have happened meanwhile.
+    if (write) client_->TransactionCancel(write->transaction_id).IgnoreError();
+    write.reset();
+  }
   void CancelWaitingWrites() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
-    for (std::optional<WaitingWrite>* const write : {&waiting_pulse_, &waiting_end_}) {
-      // It may have happened meanwhile.
-      if (*write) client_->TransactionCancel((*write)->transaction_id).IgnoreError();
-      write->reset();
-    }
+    Cancel(waiting_end_);
+    for (const WaitingWrite& pulse : std::exchange(waiting_pulses_, {}))
+      client_->TransactionCancel(pulse.transaction_id).IgnoreError();
   }
 
   // One that still waits has not ended.
   Status NoticeEndOfPulse() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     if (output_.mode != registers::kPulse) return OkStatus();
-    if (waiting_pulse_ && !waiting_pulse_->done->WaitForDone(ZeroDuration())) return OkStatus();
-    waiting_pulse_.reset();
+    std::erase_if(waiting_pulses_,
+                  [](const WaitingWrite& pulse) { return pulse.done->WaitForDone(ZeroDuration()).has_value(); });
+    if (!waiting_pulses_.empty()) return OkStatus();
     ASSIGN_OR_RETURN(const uint64_t mode, client_->RegisterRead(0, registers::kMode));
     if (mode == registers::kPulse) return OkStatus();
     // The sensor has stopped before the frame that the pulse was for, and the torch of the preflash still burns.
@@ -160,8 +171,8 @@ class LedFlashDriver : public FlashDriver {
   const FlashLed led_;
   Mutex mutex_;
   Output output_ ABSL_GUARDED_BY(mutex_);
-  std::optional<WaitingWrite> waiting_pulse_ ABSL_GUARDED_BY(mutex_);  // which output_ is already
-  std::optional<WaitingWrite> waiting_end_ ABSL_GUARDED_BY(mutex_);    // of the latest pulse, which may end sooner
+  std::vector<WaitingWrite> waiting_pulses_ ABSL_GUARDED_BY(mutex_);  // which output_ is already
+  std::optional<WaitingWrite> waiting_end_ ABSL_GUARDED_BY(mutex_);   // of the latest pulse, which may end sooner
 };
 
 }  // namespace

@@ -76,6 +76,35 @@ TEST_F(LedFlashDriverTest, APulseForTheFirstFrameWaitsForTheStream) {
   }
 }
 
+// The lenses of a logical camera take turns, and decide out of step: what one wants for its frame may come before the
+// pulse for another's, or while that waits.
+TEST_F(LedFlashDriverTest, APulseThatWaitsFiresWhateverOtherLensesWant) {
+  ASSERT_OK_AND_ASSIGN(const auto driver, MakeLedFlashDriver(OpenClient(kDevice), kLed));
+  ASSERT_OK(driver->PowerUp());
+  const std::shared_ptr<QmisFence> stream_start = receiver->CreateFence();
+  FlashSetting pulse = PulseAt(1);
+  pulse.ends_at = Nth(kFrameEnd, 1);
+  ASSERT_OK(driver->Apply(pulse));
+  ASSERT_OK(driver->Apply({}));
+  ASSERT_OK(driver->Apply({.mode = FlashControlMode::kFlash, .currents = {700}, .fires_after = stream_start}));
+  ASSERT_OK(driver->Apply({}));
+  EXPECT_EQ(machine().flash_milliamps(), 0);
+  RaiseInterrupt(kReceiver, kFrameStart.code);
+  EXPECT_EQ(machine().flash_milliamps(), 500);
+  RaiseInterrupt(kReceiver, kFrameEnd.code);
+  EXPECT_EQ(machine().flash_milliamps(), 500) << "the other frame is still to come";
+  stream_start->Signal(OkStatus());
+  while (machine().flash_milliamps() != 700 && *driver->GetState() == ANDROID_FLASH_STATE_FIRED)
+    std::this_thread::yield();
+  EXPECT_EQ(machine().flash_milliamps(), 700);
+
+  ASSERT_OK(driver->Apply(PulseAt(2)));
+  ASSERT_OK(driver->PowerDown());
+  ASSERT_OK(driver->PowerUp());
+  RaiseInterrupt(kReceiver, kFrameStart.code);
+  EXPECT_EQ(machine().flash_milliamps(), 0) << "whoever closes withdraws it";
+}
+
 TEST_F(LedFlashDriverTest, APulseEndsWithItsFrameUnlessTheNextFrameHasOneToo) {
   ASSERT_OK_AND_ASSIGN(const auto driver, MakeLedFlashDriver(OpenClient(kDevice), kLed));
   ASSERT_OK(driver->PowerUp());
