@@ -390,14 +390,16 @@ TEST_F(LogicalCamera, RegionsComeBackInTheCoordinatesOfTheRequest) {
   }
 }
 
-// However long the application exposes.
+// However long the application exposes, though that may make a bright scene white.
 TEST_F(LogicalCamera, InTheDarkTheWideLeadsUntilTheZoomIsVeryLong) {
   for (const bool is_dark : {false, true}) {
+    SCOPED_TRACE(is_dark ? "dark" : "bright");
     bench_.SetProperty("vendor.camera.sim.lux", is_dark ? "10" : "400");
     const auto session = bench_.Open(kLogical, {"yuv:640x480"});
-    session->SetExposure(30'000'000, 1600);
-    session->Skip(12);
-    EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), is_dark ? kWide : kTele);
+    session->SetExposure(130'000'000, 3200);
+    session->Skip(8);
+    session->Set({"android.control.zoomRatio=6"});
+    EXPECT_TRUE(session->SkipUntil([&](const Photo& photo) { return LeadOf(photo) == (is_dark ? kWide : kTele); }));
     EXPECT_EQ(LeadOf(TakeAt(*session, {9}).front()), kTele);
   }
 }

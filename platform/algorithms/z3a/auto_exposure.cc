@@ -307,14 +307,23 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (IsTraced()) TraceWish(input.camera_id, measured_total, *reading);
 
   if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->picture_level;
-  // Such a frame may be all white or all black, which says little about the scene.
-  if (shot.is_manual) return;
+  if (shot.is_manual) return FollowManual(shot, measured_total, *reading);
   if (shot.led != Led::kOff) return FollowLit(shot, measured_total, *reading, request);
   scene.scene_total = measured_total * kTargetLevel / reading->mean_level;
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
   if (!request.locked) scene.usual = next;
+}
+
+// Such a frame may be all white or all black, which says little about the scene. So it counts only when the application
+// has long chosen the exposure, and what was known before stays as far as the frame allows it.
+void AutoExposure::FollowManual(const Shot& shot, double measured_total, const MeterReading& reading) {
+  if (shot.led != Led::kOff || !session_->shots.AreAll(&Shot::is_manual)) return;
+  Scene& scene = session_->scene;
+  scene.ExpectOtherLight();
+  scene.usual.total = std::clamp(scene.usual.total, measured_total * std::exp2(reading.least_shortfall),
+                                 measured_total * std::exp2(reading.most_shortfall));
 }
 
 // At one stroke: nobody minds a jump while the LED changes all, and the sooner it is off again the better.
@@ -335,12 +344,6 @@ void AutoExposure::FollowLit(const Shot& shot, double measured_total, const Mete
 
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
   Session& session = *session_;
-  // The application has long chosen the exposure, so no frame has told more of the scene than how bright it is.
-  if (session.shots.AreAll(&Shot::is_manual)) {
-    session.scene.ExpectOtherLight();
-    session.scene.usual.total = session.brightness_total.value_or(session.scene.usual.total);
-  }
-
   Precapture& precapture = session.scene.precapture;
   const Led last_led = precapture.led();
   precapture.Advance({.ae_mode = request.mode,

@@ -103,6 +103,8 @@ class AutoExposure final : public AeInterface {
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void FollowManual(const Shot& shot, double measured_total, const MeterReading& reading)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void PlanShot(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
