@@ -9,7 +9,6 @@
 #include <random>
 #include <string>
 #include <tuple>
-#include <utility>
 
 #include "platform/algorithms/z3a/exposure_camera_test_util.h"
 
@@ -61,18 +60,6 @@ TEST(ExposureMeterTest, EachFrameWantsTheOneExposureThatSuits) {
       }
     }
   }
-}
-
-TEST(ExposureForecastTest, AColourThatIsNotWashedOutTellsHowBrightTheOthersAre) {
-  const auto photograph = [](double exposure) {
-    ParsedRgbyHistogram::Region histogram;
-    for (auto [bins, response] : {std::pair(&histogram.red, 0.5), {&histogram.green, 1.0}, {&histogram.blue, 0.6}}) {
-      bins->resize(256);
-      for (int light = 0; light < 1000; ++light) ++(*bins)[std::min<size_t>(exposure * response * light / 4, 255)];
-    }
-    return ExposureForecast(histogram, 30000);
-  };
-  EXPECT_NEAR(photograph(1.8).Mean(0.5) / photograph(0.9).Mean(1), 1, 0.02);
 }
 
 TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {

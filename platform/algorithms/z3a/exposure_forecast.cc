@@ -3,13 +3,52 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <utility>
+#include <span>
+#include <vector>
 
 namespace rezaz::z3a {
 namespace {
 
+using Bins = std::span<const uint32_t>;
+
 constexpr double kFullScale = 32768;
 constexpr double kWhite = 0.8 * kFullScale;  // from there on, a part of the picture looks white
+
+// Adds the pixels of one colour, `weight` times each, with their real brightness, so `counts` goes beyond full scale.
+//
+// From the bin `white` on they are washed out, and `last`, the colour that washes out last, tells how bright those are.
+// Both colours' pixels are taken in the order of their brightness: as many of `last` as `color` shows tell how many
+// times brighter `color` is, and the others, so many times brighter, are what it hides.
+void AddPixels(Bins color, Bins last, size_t white, int weight, std::span<double> counts) {
+  uint64_t shown = 0;
+  double shown_sum = 0;
+  for (size_t bin = 0; bin < white; ++bin) {
+    counts[bin] += weight * color[bin];
+    shown += color[bin];
+    shown_sum += color[bin] * (bin + 0.5);
+  }
+  std::vector<uint32_t> hidden(last.begin(), last.begin() + white);
+  uint64_t hidden_count = 0;
+  double hidden_sum = 0, compared_sum = 0;
+  for (size_t bin = 0; bin < white; ++bin) {
+    const auto compared = static_cast<uint32_t>(std::min<uint64_t>(hidden[bin], shown));
+    shown -= compared;
+    compared_sum += compared * (bin + 0.5);
+    hidden[bin] -= compared;
+    hidden_count += hidden[bin];
+    hidden_sum += hidden[bin] * (bin + 0.5);
+  }
+  const double ratio = compared_sum > 0 ? shown_sum / compared_sum : 0;
+  // If these are too dark to be washed out, bright things have other colours than dark ones, or `color` shows nothing.
+  // Then all that is known is that they are washed out.
+  const bool is_known = ratio * hidden_sum >= 1.0 * white * hidden_count;
+  const size_t least = is_known ? last.size() : last.size() - 1;
+  for (size_t bin = 0; bin < white; ++bin) {
+    const double brightness = std::clamp<double>(ratio * (bin + 0.5), least, counts.size() - 1);
+    counts[static_cast<size_t>(brightness)] += weight * hidden[bin];
+  }
+  for (size_t bin = white; bin < last.size(); ++bin) counts[bin] += weight * last[bin];
+}
 
 }  // namespace
 
@@ -17,36 +56,16 @@ ExposureForecast::ExposureForecast(const ParsedRgbyHistogram::Region& histogram,
     : bins_(std::min(histogram.red.size(), kMostBins)),
       bin_width_(kFullScale / bins_),
       washed_out_(std::clamp(washed_out, kWhite, kFullScale)) {
-  const std::vector<uint32_t>* const channels[] = {&histogram.red, &histogram.green, &histogram.green, &histogram.blue};
   const auto white = static_cast<size_t>(washed_out_ / bin_width_);
-  const auto count_white = [&](const std::vector<uint32_t>* channel) {
-    return std::accumulate(channel->begin() + white, channel->end(), uint64_t{0});
-  };
-  const std::vector<uint32_t>& last = **std::ranges::min_element(channels, {}, count_white);
-  std::array<double, kHeadroom * kMostBins> counts = {};
-  for (const std::vector<uint32_t>* channel : channels) {
-    double shown = 0, sum = 0;
-    for (size_t bin = 0; bin < white; ++bin) {
-      const double count = (*channel)[bin];
-      counts[bin] += count;
-      shown += count;
-      sum += count * (bin + 0.5);
-    }
-    // As many of the darkest pixels of `last` tell how much brighter this channel is, and the next ones what it hides.
-    double last_sum = 0;
-    size_t bin = 0;
-    for (; bin < white && last[bin] <= shown; ++bin) {
-      shown -= last[bin];
-      last_sum += last[bin] * (bin + 0.5);
-    }
-    last_sum += shown * (bin + 0.5);
-    const double ratio = last_sum > 0 ? std::clamp<double>(sum / last_sum, 1, kHeadroom) : 1;
-    const size_t least = last_sum > 0 ? bins_ : bins_ - 1;  // where all of this channel is washed out, nothing is told
-    for (; bin < white; ++bin)
-      counts[std::max<size_t>(ratio * (bin + 0.5), least)] += last[bin] - std::exchange(shown, 0);
-    for (; bin < bins_; ++bin) counts[bin] += last[bin];
-  }
-  for (size_t bin = 0; bin < kHeadroom * bins_; ++bin)
+  const Bins red(histogram.red.data(), bins_), green(histogram.green.data(), bins_), blue(histogram.blue.data(), bins_);
+  const Bins last = std::ranges::min(
+      {red, green, blue}, {}, [&](Bins color) { return std::reduce(color.begin() + white, color.end(), uint64_t{0}); });
+  std::array<double, kHeadroom * kMostBins> room = {};
+  const std::span counts = std::span(room).first(kHeadroom * bins_);
+  AddPixels(red, last, white, 1, counts);
+  AddPixels(green, last, white, 2, counts);
+  AddPixels(blue, last, white, 1, counts);
+  for (size_t bin = 0; bin < counts.size(); ++bin)
     below_[bin + 1] = {below_[bin].sum + counts[bin] * (bin + 0.5) * bin_width_, below_[bin].count + counts[bin]};
 }
 

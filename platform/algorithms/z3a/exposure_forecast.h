@@ -9,11 +9,11 @@ namespace rezaz::z3a {
 
 // Tells from a frame's histogram how the picture would look with `gain` times the exposure, or the light.
 //
-// A sensor's colours wash out one after the other, green first before grey things. The one that does so last tells how
-// bright the others are.
+// A sensor's colours wash out one after the other, mostly green first. The last one tells how bright the others are.
 //
-// With less exposure, parts that are washed out in all colours may be hardly brighter than they look and darken like
-// the rest, or so much brighter that they stay white. So the caller says which share of them stays.
+// Nothing tells it where all colours are washed out, or where bright things have other colours than dark ones. With
+// less exposure, such parts may be hardly brighter than they look and darken like the rest, or so much brighter that
+// they stay white. So the caller says which share of them stays.
 class ExposureForecast {
  public:
   // From the level `washed_out` on, pixels may be brighter than they look.
@@ -31,7 +31,7 @@ class ExposureForecast {
 
  private:
   static constexpr size_t kMostBins = 512;
-  static constexpr size_t kHeadroom = 4;  // times full scale
+  static constexpr size_t kHeadroom = 2;  // times full scale, beyond which no other colour shows much
 
   struct Pixels {
     double sum = 0;
