@@ -57,8 +57,8 @@ class AutoExposure final : public AeInterface {
       scene_total.reset();
     }
 
-    UsualExposure usual;
-    ExposureMeter meter;  // by which that is found, and
+    UsualExposure usual;  // which these two find out
+    ExposureMeter meter;
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     LitExposure lit;

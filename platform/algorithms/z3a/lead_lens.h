@@ -55,7 +55,7 @@ class LeadLens {
     return latest->second.second;
   }
 
-  // Counts from the lens that is seen only.
+  // What a lens says that is not seen does not count.
   void Report(const std::optional<LensRoles>& roles, const Findings& findings) {
     if (!roles || !roles->is_seen()) return;
     const platform::MutexLock lock(mutex_);
@@ -78,7 +78,8 @@ class LeadLens {
 
  private:
   mutable platform::Mutex mutex_;
-  std::map<uint32_t, std::pair<uint32_t, Findings>> latest_ ABSL_GUARDED_BY(mutex_);  // by logical camera: lens, ...
+  // By logical camera: the lens that is seen, and what it has found out.
+  std::map<uint32_t, std::pair<uint32_t, Findings>> latest_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz::z3a
