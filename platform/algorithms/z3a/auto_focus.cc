@@ -21,8 +21,8 @@ constexpr double kSceneChange = 0.12;
 constexpr int kSceneChangeFrames = 5;
 constexpr Duration kSway = Seconds(2);  // in which leaves and water mostly show all their looks
 
-// A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
-// sensor that has not followed for so many frames cannot.
+// A frame that got so many times the exposure that was chosen since may be too bright to show detail. After so many of
+// them in a row the sensor can't get any darker, so they count.
 constexpr double kOverexposed = 1.1;
 constexpr int kLongestWait = 15;
 
@@ -36,8 +36,8 @@ constexpr double kNewLightWeight = 0.05;
 constexpr float kJitter = 0.02F;
 constexpr float kStride = 0.08F;
 
-// Dioptres. Phase detection tells whole pixels, of about a dioptre each. It sees only so far, so after a long jump it
-// is asked again.
+// Dioptres. Phase detection tells whole pixels, so it errs by up to the first where it is sure. It sees only so far, so
+// after a jump that is longer than the second it is asked again.
 constexpr float kPhaseError = 0.7F;
 constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
@@ -230,7 +230,7 @@ void AutoFocus::FollowRequest(const AfInput& input, bool has_adopted) {
     states.ProcessNewMetadata(mode, trigger, false).IgnoreError();
     session.lock_is_due = false;
   }
-  // Comes before the other trigger, which must not lock what is known to be blurred.
+  // The search that is due begins before a trigger is heard, which must not lock what is known to be blurred.
   const bool scan_is_due = states.GetAfState() == ANDROID_CONTROL_AF_STATE_INACTIVE ||
                            (states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED && !session.finding);
   if (IsContinuous(mode) && scan_is_due) states.OnNewSweep(/*focused=*/false).IgnoreError();
@@ -316,7 +316,7 @@ void AutoFocus::Forget(Cause cause) {
   session_->cause = cause;
 }
 
-// None after a lens that cannot focus, since when the application may have asked for something else.
+// None where a lens that cannot focus was seen in between: the application may have asked for something else since.
 std::optional<AutoFocus::Focus> AutoFocus::FindFocusToKeep(const std::optional<LensRoles>& roles) const {
   const std::optional<Focus> others = lead_lens_->FindOther(roles);
   if (!others) return std::nullopt;
@@ -338,12 +338,12 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach};
 }
 
-// In lens positions, near enough.
+// A distance in lens positions, near enough.
 float AutoFocus::TravelOf(float diopters) const {
   return diopters * session_->lens.value_or(ThinLens()).min_focus_distance_m;
 }
 
-// Since when the lens and the grid are where they are.
+// For how many frames the lens and the grid have been where they are.
 int AutoFocus::FramesOfThisView() const { return std::min(session_->frames_since_move, session_->frames_since_touch); }
 
 void AutoFocus::Measure(const AfInput& input) {
@@ -396,8 +396,8 @@ std::optional<float> AutoFocus::FindSubjectByPhase(const AfInput& input) const {
   return defocus ? std::optional(session_->position + *defocus / session_->codes_of_travel) : std::nullopt;
 }
 
-// True while phase detection leads. Then the contrast decides: beside the place where phase detection sees the subject,
-// for as long as it sees it there, or anywhere while phase detection is not sure or has led nowhere.
+// True while phase detection leads. Afterwards the contrast decides: beside the place where phase detection sees the
+// subject, for as long as it sees it there, or anywhere while phase detection is not sure or has led nowhere.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
   Search& search = *session.search;
@@ -416,7 +416,7 @@ bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   return true;
 }
 
-// By the laser, while the subject is where that looks.
+// In dioptres, by the laser. 0 where it sees nothing, or the subject is not in the middle.
 float AutoFocus::MeasureRangeOfSubject(const AfInput& input) const {
   return DistanceFrom(MiddleOf(session_->image_size)) <= kStride ? MeasureRange(input) : 0;
 }

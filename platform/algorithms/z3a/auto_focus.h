@@ -15,19 +15,18 @@
 namespace rezaz::z3a {
 
 // The focus of one camera, on the touched point or the middle of the image:
-// - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first, and
-//   again when that place changes.
+// - Phase detection, where it is sure, tells roughly where the subject is, so the lens goes there first, and again when
+//   that place changes.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
 //   ranging sensor sees something, or stays where it was.
-// - A search ends when it has measured the sharpest place and those beside it since the subject moved. Before a subject
-//   that never rests it ends after 48 measurements, which take some frames each, and after 16 when an application waits
-//   for a lock or another region: two seconds at 30 frames a second. The lens then goes to the best place so far.
+// - A search ends when it has measured the sharpest place and those beside it since the subject last moved. Before one
+//   that never rests it ends with the best place so far, after a number of measurements that take some frames each. An
+//   application that waits for a lock or another region waits for a third of them: two seconds at 30 frames a second.
 // - The continuous modes search again when, for some frames, phase detection or the laser sees the subject elsewhere,
-// or
-//   its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
-//   searches: each has shown all its looks. But somebody who has shown several poses and then steps back may be blurred
-//   into the contrast of one of them, so the mean of two seconds must not fall either. Light alone changes nothing.
+//   or its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
+//   searches: each has shown all its looks. But who has shown several poses and then steps back may be blurred into the
+//   contrast of one of them, so the mean of two seconds must not fall either. Light alone changes nothing.
 // - Phase detection may be off everywhere, since it ages, and the laser may look past the subject. What they said when
 //   the lens was right starts no search.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
@@ -39,9 +38,9 @@ class AutoFocus final : public AfInterface {
   // What a search has found out. It is true until the lens moves or the subject changes.
   struct Finding {
     bool is_sharp = false;
-    double contrast = 0;         // the highest that the subject has had, in the mean of two seconds
-    double recent_contrast = 0;  // the same mean now
-    int frames = 1;              // of which it is the mean; the first is the search's own
+    double contrast = 0;         // the highest mean of two seconds
+    double recent_contrast = 0;  // that mean now
+    int frames = 1;              // of so many; the first is the search's own
     float phase = 0;             // where phase detection sees the subject from here, as a lens position; the mean
     int phase_frames = 0;        // of so many
     int frames_changed = 0;      // for which the scene has looked different; below 0: to the lower side
