@@ -20,30 +20,29 @@ constexpr double kWhite = 0.8 * kFullScale;  // from there on, a part of the pic
 // Both colours' pixels are taken in the order of their brightness: as many of `last` as `color` shows tell how many
 // times brighter `color` is, and the others, so many times brighter, are what it hides.
 void AddPixels(Bins color, Bins last, size_t white, int weight, std::span<double> counts) {
-  uint64_t shown = 0;
-  double shown_sum = 0;
+  uint64_t shown = 0, shown_sum = 0;  // the sums are in half bins, so that they are whole
   for (size_t bin = 0; bin < white; ++bin) {
     counts[bin] += weight * color[bin];
     shown += color[bin];
-    shown_sum += color[bin] * (bin + 0.5);
+    shown_sum += color[bin] * (2 * bin + 1);
   }
   std::vector<uint32_t> hidden(last.begin(), last.begin() + white);
-  uint64_t hidden_count = 0;
-  double hidden_sum = 0, compared_sum = 0;
+  uint64_t hidden_count = 0, hidden_sum = 0, compared_sum = 0;
   for (size_t bin = 0; bin < white; ++bin) {
     const auto compared = static_cast<uint32_t>(std::min<uint64_t>(hidden[bin], shown));
     shown -= compared;
-    compared_sum += compared * (bin + 0.5);
+    compared_sum += compared * (2 * bin + 1);
     hidden[bin] -= compared;
     hidden_count += hidden[bin];
-    hidden_sum += hidden[bin] * (bin + 0.5);
+    hidden_sum += hidden[bin] * (2 * bin + 1);
   }
-  const double ratio = compared_sum > 0 ? shown_sum / compared_sum : 0;
+  const double ratio = compared_sum > 0 ? 1.0 * shown_sum / compared_sum : 0;
   // If these are too dark to be washed out, bright things have other colours than dark ones, or `color` shows nothing.
   // Then all that is known is that they are washed out.
-  const bool is_known = ratio * hidden_sum >= 1.0 * white * hidden_count;
+  const bool is_known = ratio * hidden_sum >= 2.0 * white * hidden_count;
   const size_t least = is_known ? last.size() : last.size() - 1;
   for (size_t bin = 0; bin < white; ++bin) {
+    if (hidden[bin] == 0) continue;
     const double brightness = std::clamp<double>(ratio * (bin + 0.5), least, counts.size() - 1);
     counts[static_cast<size_t>(brightness)] += weight * hidden[bin];
   }
