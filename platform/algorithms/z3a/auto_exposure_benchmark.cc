@@ -143,7 +143,8 @@ class Walk {
             {"went_astray_%", 100 * IsAstray()}};
   }
 
-  // By day after a night or a lamp, or the other way round. Soon, somebody presses.
+  // By day after a night or a lamp, or the other way round, and a photo soon after. The preview blinks if it is plainly
+  // too bright and plainly too dark on its way.
   platform::Faults JudgeOpening() {
     constexpr int kFramesToPhoto = 10;
     constexpr int kFramesOfFirstSecond = 30;
@@ -165,7 +166,8 @@ class Walk {
             {"frames_off", frames_off_}};
   }
 
-  // With compensation, while something comes into view and leaves.
+  // With a stop more than usual, which washes more out. The preview dips or flashes if it gets plainly darker or
+  // brighter than was right at any time.
   platform::Faults JudgePreview(bool pans) {
     SeeColors();
     camera_.Set<int32_t>(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, AutoExposure::kCompensationStepsPerStop);
@@ -292,7 +294,7 @@ class Walk {
   float too_dark_ = 0, too_bright_ = 0;  // at most, by which exposure has left that
 
   bool has_converged_ = false;
-  int frames_off_ = 0;
+  int frames_off_ = 0;  // by more than is tolerated
 };
 
 void Exposure(benchmark::State& state) {
@@ -306,7 +308,6 @@ void ExposureAfterOpening(benchmark::State& state) {
 }
 BENCHMARK(ExposureAfterOpening)->Iterations(1)->Unit(benchmark::kSecond);
 
-// With a stop more than usual, which washes more out.
 void ExposureOfBrightPans(benchmark::State& state) {
   platform::PlaySequences(state, 2000,
                           [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgePreview(true); });
