@@ -9,8 +9,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<int32_t> kThreadPoolSize{"vendor.camera.debug.thread_pool_size", 0,
-                                            "threads that a graph runs on, up to 50; 0: as many as the product has"};
+constexpr Property<int32_t> kThreadPoolSize{
+    "vendor.camera.debug.thread_pool_size", 0,
+    "threads with which a session begins, up to 50, until its graph takes what it needs; "
+    "0: as many as the product has"};
 constexpr int32_t kMostThreads = 50;  // a mistyped number must not use up the threads of the whole device
 
 }  // namespace
