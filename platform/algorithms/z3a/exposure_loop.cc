@@ -19,8 +19,8 @@ constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
 constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
 
-// Of the compensation, for each frame. Whoever walks through a picture that it washes out darkens it for a moment; with
-// smaller steps by less, but for longer.
+// How much of the compensation each frame takes back or returns, in stops. Whoever walks through a picture that it
+// washes out darkens it for a moment; with smaller steps by less, but for longer.
 constexpr double kTakenBack = 0.2;
 constexpr double kReturned = 0.3;
 

@@ -112,7 +112,7 @@ struct Light {
     count += weight * other.count;
   }
 
-  // As ExposureForecast::Mean, but only what is washed out already has a limit to what it can say.
+  // As ExposureForecast::Mean, but what only more exposure washes out counts as still getting brighter.
   double Sum(double gain, double staying) const {
     return gain * sum + (gain < 1 ? staying : 1) * (1 - gain) * washed_out_sum;
   }
@@ -217,7 +217,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     reading.least_shortfall = std::clamp(last_clear_->shortfall - more_light->max, limit.first, limit.second);
     reading.most_shortfall = std::clamp(last_clear_->shortfall - more_light->min, limit.first, limit.second);
     reading.is_clear = true;
-    // As without a limit to what a pixel can say, since the flash is not to depend on the compensation.
+    // As if no pixel were washed out, since compensation is not to decide whether a photo needs the flash.
     reading.picture_level = std::max(last_clear_->picture.Mean(1) * std::exp2(more_light->min), 1.0);
     if (!touched) reading.mean_level = reading.picture_level;
   } else if (doubt < kFair) {

@@ -37,8 +37,8 @@ struct MeterReading {
 };
 
 // Remembers the last clear picture. A washed-out one that looks alike shows the same in more light, which tells how
-// bright its white parts are. Otherwise only less exposure can tell, but the clear picture is kept for as long as
-// somebody's flash may be the cause.
+// bright its white parts are. Where it looks different, only less exposure can tell that, but the clear picture is kept
+// for as long as somebody's flash may be the cause.
 class ExposureMeter {
  public:
   // Only what `shown` holds counts, in sensor-output pixels, or all if that is empty; and of it a head four times as
