@@ -67,7 +67,7 @@ const AwbSynchronizedInput* NewestFrame(const AwbControllerInput& input) {
   return input.synchronized_input.empty() ? nullptr : input.synchronized_input.back().input.get();
 }
 
-// Whether the frame that is asked for belongs to a sequence that ends in a picture with flash.
+// Whether the frame that is asked for belongs to a sequence that may end in a picture with flash.
 bool IsPrecapture(const AwbControllerInput& input) {
   const AwbSynchronizedInput* const frame = NewestFrame(input);
   return frame != nullptr && frame->flash_result != nullptr &&
@@ -280,6 +280,7 @@ AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
   const Session& session = *session_;
   Light light = {.scene = session.locus.FindIlluminant(session.gains),
                  .has_torch = session.has_torch,
+                 .torch_light = session.torch_light,
                  .findings = session.finder.findings(),
                  .converged = session.converged};
   if (session.lit_gains) light.lit = session.locus.FindIlluminant(*session.lit_gains);
@@ -292,6 +293,7 @@ void AutoWhiteBalance::Adopt(const Light& light) {
   session.lit_gains.reset();
   if (light.lit) session.lit_gains = Limit(session.locus.GainsUnder(*light.lit));
   session.has_torch = session.wants_torch = session.expects_torch = light.has_torch;
+  session.torch_light = light.torch_light;
   session.converged = light.converged;
 }
 
@@ -309,10 +311,18 @@ void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input, bool locke
   if (!is_lit) session.sensed = ReadSpectralSensor(input.ambient_light, session.position, session.locus);
 }
 
-Illuminant AutoWhiteBalance::ExpectLitScene(float luminance) const {
+Illuminant AutoWhiteBalance::ExpectLight(float led_share) const {
   const Session& session = *session_;
-  const float led_share = std::min(*session.led_luminance / luminance, 1.0F);
   return session.locus.FindIlluminant(MixWithLed(session.gains, session.led_gains, led_share));
+}
+
+// Once, by the first frame that is not washed out: later there may be other light.
+void AutoWhiteBalance::MeasureTorch(float luminance, bool is_washed_out) {
+  std::optional<float>& unlit = session_->unlit_luminance;
+  if (!unlit) return;
+  const float scene = std::min(*unlit, luminance);
+  session_->torch_light = {scene, luminance - scene};
+  if (!is_washed_out) unlit.reset();
 }
 
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
@@ -335,8 +345,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const std::optional<float> luminance = MeasureLuminance(stats, total);
   if (!luminance) return;
   if (source == ShotLog::Light::kPreflash) {
-    session.led_luminance = std::max(*luminance - session.unlit_luminance.value_or(0), 0.0F);
-    if (const auto light = session.finder.Judge(stats, exposure, ExpectLitScene(*luminance)))
+    const float led_share = std::max(1 - session.unlit_luminance.value_or(0) / *luminance, 0.0F);
+    if (const auto light = session.finder.Judge(stats, exposure, ExpectLight(led_share)))
       session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
@@ -346,20 +356,23 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
 
   const bool has_torch = torch == Torch::kOn || is_strobed;
   session.expects_torch = has_torch;  // it may fail, or burn for another camera
-  if (!has_torch) session.unlit_luminance = *luminance;
-  if (has_torch && !session.has_torch && session.unlit_luminance)
-    session.led_luminance = std::max(*luminance - *session.unlit_luminance, 0.0F);
-  std::optional<Illuminant> known = session.sensed;
-  if (has_torch) {
-    // Where it is much brighter than when the torch went on, there is other light, or the LED is nearer.
-    constexpr float kElsewhere = 2;
-    const float lit = session.unlit_luminance.value_or(0) + session.led_luminance.value_or(0);
-    known.reset();
-    if (session.led_luminance && *luminance < kElsewhere * lit) known = ExpectLitScene(*luminance);
+  std::optional<Illuminant> known;
+  float certainty = 1;
+  if (!has_torch) {
+    known = session.sensed;
+    session.unlit_luminance = *luminance;
+    session.torch_light.reset();
+  } else if (MeasureTorch(*luminance, *luminance * total > stats.saturation[0] / 2); session.torch_light) {
+    // What is missing in a darker place is the scene's own light. What a brighter one has more may be of any colour.
+    const float led = std::min(session.torch_light->led, *luminance);
+    const float expected = std::min(session.torch_light->scene + led, *luminance);
+    // Elsewhere the scene's light may have another colour, but the LED's has not: it counts for more than its share.
+    known = ExpectLight(std::sqrt(led / expected));
+    certainty = expected / *luminance;
   }
-  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known);
+  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known, certainty);
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
-  // Since all of the light has changed, or was a guess.
+  // Gliding would show wrong colours for longer when all of the light has changed, or was a guess until now.
   const bool leaps = is_new || has_torch != session.has_torch || session.finder.has_cleared_up();
   if (!light) return;
   if (has_torch && !session.lit_gains) session.lit_gains = session.gains;

@@ -63,6 +63,8 @@ constexpr LightKind kLights[] = {
     {"street LEDs", kOutsideAtNight, {220, 330}, {0, 0.04F}, {2, 40}},
 };
 
+constexpr LightKind kNight = {.name = "night"};
+
 struct PlaceKind {
   struct Thing {
     Rgb color;
@@ -169,6 +171,11 @@ class World {
     lights_[place] = {&kind, ResponseTo(locus_.GainsUnder(illuminant), dice_.BetweenStops(kind.lux))};
   }
 
+  void PutOutTheLight() {
+    constexpr Illuminant kMoon = {.mired = 240};
+    lights_.fill({&kNight, ResponseTo(locus_.GainsUnder(kMoon), /*lux=*/0.05F)});
+  }
+
   static int PlaceAt(int column) { return column % kColumns / kPlaceColumns; }
   const Rgb& LightAt(int column) const { return lights_[PlaceAt(column)].response; }
   const Rgb& ColorAt(int column, int row) const { return colors_[row * kColumns + column % kColumns]; }
@@ -264,6 +271,23 @@ class Noise {
   std::array<float, 4096> values_;
 };
 
+// Of frames.
+struct Share {
+  void Add(bool counts) {
+    ++all;
+    counted += counts;
+  }
+  double percent() const { return 100.0 * counted / std::max(all, 1); }
+  Share& operator+=(const Share& other) {
+    all += other.all;
+    counted += other.counted;
+    return *this;
+  }
+
+  int all = 0;
+  int counted = 0;
+};
+
 // What somebody does with a camera, and what white balance makes of it.
 class Day {
  public:
@@ -272,6 +296,29 @@ class Day {
     const auto [red, green, blue] = led_response_;
     if (is_led_calibrated_) led_calibration_[{CameraPosition::kRear, LensType::kNormal}] = {red / green, blue / green};
     Open();
+  }
+
+  // Somebody lights the way with the torch. Every other place has light of its own, and the things there are near or
+  // far.
+  platform::Faults WalkByTorch() {
+    constexpr int kPlaces = 4;
+    constexpr int kViews = 3;  // of each
+    Rest("opens");
+    bool is_dark = dice_.Happens(0.5F);
+    std::array<Share, 2> wrong;
+    for (int place = 0; place < kPlaces; ++place, is_dark = !is_dark) {
+      world_.emplace(dice_, locus_);
+      if (is_dark) world_->PutOutTheLight();
+      if (place == 0) Walk();
+      led_ = Led::kTorch;
+      wrong_at_rest_ = {};
+      for (int view = 0; view < kViews; ++view) {
+        led_nearness_ = dice_.BetweenStops({0.2F, 5});
+        Walk();
+      }
+      wrong[is_dark] += wrong_at_rest_;
+    }
+    return {{"wrong_in_the_dark_%", wrong[true].percent()}, {"wrong_in_other_light_%", wrong[false].percent()}};
   }
 
   platform::Faults Live() {
@@ -320,8 +367,8 @@ class Day {
             {"worst_quarter_deg", mean(errors_.size() / 4)},
             {"opening_deg", std::reduce(opening_errors_.begin(), opening_errors_.end()) / opening_errors_.size()},
             {"flash_photo_deg", photo_error},
-            {"wrong_at_rest_%", 100.0 * wrong_at_rest_ / std::max(at_rest_, 1)},
-            {"restless_%", 100.0 * restless_ / std::max(at_rest_, 1)}};
+            {"wrong_at_rest_%", wrong_at_rest_.percent()},
+            {"restless_%", restless_.percent()}};
   }
 
  private:
@@ -385,7 +432,7 @@ class Day {
   }
 
   Rgb LightAt(int column, Led led) const {
-    return world_->LightAt(column) + led_response_ * (led == Led::kOff ? 0 : 1);
+    return world_->LightAt(column) + led_response_ * (led == Led::kOff ? 0 : led_nearness_);
   }
 
   void Expose(Shot& shot) {
@@ -440,9 +487,8 @@ class Day {
     if (transmission_ == 1) errors_.push_back(error);
     if (number_ < first_frame_ + fps_) opening_errors_.push_back(error);
     if (rest_begin_ < 0 || number_ < rest_begin_ + fps_) return;
-    ++at_rest_;
-    wrong_at_rest_ += error > kPlainlyWrong;
-    restless_ += speed > kPlainlyMoving;
+    wrong_at_rest_.Add(error > kPlainlyWrong);
+    restless_.Add(speed > kPlainlyMoving);
   }
 
   void Print(std::string_view event, float error, const WhiteBalanceConfig& gains) const {
@@ -478,7 +524,8 @@ class Day {
                                                    : is_lit              ? Torch::kOn
                                                                          : Torch::kOff;
       const Rgb& scene = world_->LightAt(column_ + kGridColumns / 2);
-      const float led_share = led_ == Led::kOff ? 0 : led_response_[1] / (led_response_[1] + scene[1]);
+      const float led = LightAt(column_ + kGridColumns / 2, led_)[1] - scene[1];
+      const float led_share = led / (led + scene[1]);
       frame.led = std::make_shared<AeLedInfluence>(AeLedInfluence{led_share});
       frame.flash_result = std::make_shared<AeFlashResult>();
       using Preflash = AeFlashResult::Preflash;
@@ -529,6 +576,7 @@ class Day {
 
   int column_ = 0;  // the first one in view
   int sensor_offset_ = kGridColumns / 2;
+  float led_nearness_ = 1;  // how much more of the LED's light falls on things than usual
   float transmission_ = 1;
   float compensation_ = 0;  // stops
   Led led_ = Led::kOff;
@@ -544,9 +592,9 @@ class Day {
 
   std::vector<float> errors_;
   std::vector<float> opening_errors_;  // of a session's first second
-  int at_rest_ = 0;                    // frames of a picture that has stayed the same for a second; and of those,
-  int wrong_at_rest_ = 0;
-  int restless_ = 0;  // that still change their colours
+  // Of the frames of a picture that has stayed the same for a second.
+  Share wrong_at_rest_;
+  Share restless_;  // that still change their colours
 };
 
 // In a quarter of the frames the colours are off by worst_quarter_deg. A picture is at rest a second after it stopped
@@ -555,6 +603,13 @@ void WhiteBalance(benchmark::State& state) {
   platform::PlaySequences(state, 2000, [](uint32_t seed, std::ostream* frames) { return Day(seed, frames).Live(); });
 }
 BENCHMARK(WhiteBalance)->Iterations(1)->Unit(benchmark::kSecond);
+
+// How many of the pictures at rest are plainly wrong.
+void WhiteBalanceByTorch(benchmark::State& state) {
+  platform::PlaySequences(state, 400,
+                          [](uint32_t seed, std::ostream* frames) { return Day(seed, frames).WalkByTorch(); });
+}
+BENCHMARK(WhiteBalanceByTorch)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace rezaz::z3a

@@ -70,15 +70,20 @@ TEST(AutoWhiteBalanceTest, GreyIsGreyByTheLedOfEachModule) {
   }
 }
 
-// Alone it might be a paler one by a warmer light, but the torch's light is known.
+// Alone it might be a paler one by a warmer light, but the torch's light is known, also to a lens that takes over
+// later.
 TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn) {
   using enum TorchAppliedResult::State;
   for (const Rgb& thing : {kWood, kRed, kLawn}) {
     for (const bool is_dark : {false, true}) {
       SCOPED_TRACE(testing::Message() << thing[0] << (is_dark ? " in the dark" : ""));
-      AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
-                                     std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
-      Open(white_balance);
+      const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
+      const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
+      AutoWhiteBalance tele(no_calibration, lead_lens);
+      AutoWhiteBalance wide(no_calibration, lead_lens);
+      Open(tele);
+      Open(wide);
+      LensRoles roles = {.current_camera_id = 3, .lead_camera_id = 3};
       const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
       const auto look = [&](const Rgb& color, float kelvin, float brightness, TorchAppliedResult::State torch) {
         constexpr float kLevel = 0.2F;
@@ -88,13 +93,17 @@ TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn
         Measure(cells, *stats);
         AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/500 / brightness);
         input.synchronized_input[0].input->torch_applied_result = {.state = torch};
+        input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
+        AutoWhiteBalance& white_balance = roles.current_camera_id == 3 ? tele : wide;
         return *white_balance.Process(input, {})->front().white_balance_config;
       };
       constexpr Rgb kBlack = {0.001F, 0.001F, 0.001F};
       look(is_dark ? kBlack : kWhite, 2850, 1, kOff);
       look(is_dark ? kBlack : thing, 2850, 1, kOff);
-      for (int i = 0; i < 60; ++i)
+      for (int i = 0; i < 120; ++i) {
+        if (i == 60) roles.current_camera_id = roles.lead_camera_id = 2;
         EXPECT_NEAR(look(thing, 5500, 15, kOn).b, IlluminantLocus({}).GainsAt(5500).b, 0.2) << i;
+      }
     }
   }
 }

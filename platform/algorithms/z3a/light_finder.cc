@@ -73,9 +73,9 @@ void Change(Belief& belief, const Illuminant& change) {
   });
 }
 
-// How usual a light is where it is so bright, as a logarithm. All are, from light shade to the warmest one, which is a
-// lamp in a dim room and the sun outdoors: there a yellow wall is yellow and the sky is blue. Others are rare, like a
-// lamp close by, but not impossible: there a wall may be white.
+// How usual a light is in such brightness, as a logarithm. All are usual between light shade and the warmest one, which
+// is a lamp in a dim room and the sun outdoors: so in the sun a yellow wall is taken to be yellow, not white by a lamp.
+// Others are rare, like a lamp that is close by, but not impossible.
 float Usualness(const Illuminant& light, float brightness) {
   constexpr float kShade = 140;
   constexpr float kSun = 180;
@@ -131,7 +131,7 @@ float Commonness(const Illuminant& distance) {
   return -std::log(1 + Square(distance - kCommonest, {.mired = 25, .green = 0.0875F}));
 }
 
-// Of a light that something else tells nearly. Much that is grey still tells more.
+// What something else than the view tells of the light. Much that is grey in the view still tells more.
 void AddKnown(const Illuminant& known, float certainty, Belief& belief) {
   constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
@@ -245,8 +245,8 @@ void LightFinder::TakeOver(const Findings& findings) {
 }
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
-                                              const std::optional<Illuminant>& sensed) {
-  constexpr float kCertainty = 3;  // the best if one time in seven to one in four it is quite another light
+                                              const std::optional<Illuminant>& sensed, float certainty) {
+  constexpr float kCertainty = 3;  // the best where the scene has quite another light in 14 to 25 % of the cases
   View view = LookAt(stats, exposure);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
   Complete(view, change);
@@ -260,7 +260,7 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   belief_ = Expect(memory_, std::log2(view.light), sensed);
   AddEvidence(view, colors, belief_);
   Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
-  if (sensed) AddKnown(*sensed, kCertainty, with_sensed);
+  if (sensed) AddKnown(*sensed, certainty * kCertainty, with_sensed);
   belief_.light = Refine(FindMean(with_sensed), view);
   parts_ = std::move(view.parts);
   return belief_.light;

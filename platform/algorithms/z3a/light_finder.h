@@ -10,14 +10,14 @@
 
 namespace rezaz::z3a {
 
-// Finds the light of a scene, for white balance, by three laws:
+// Finds the colour of the light in a scene, for white balance, by three laws:
 // - Every colour in view is evidence: things are more often green or warm than purple, and bright ones often grey.
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little. It is
 //   put together from all frames that show it: what is washed out now has the colour that it had.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
 //   changes each part of the picture in its own way.
-// - What is remembered is doubted in another view, the more, the more things that shows and the brighter or darker it
-//   is. If the light is another, it is one that is usual in such brightness.
+// - In another view, what is remembered is doubted: more where that is full of things, and more where it is much
+//   brighter or darker. If the light is another, it is one that is usual in such brightness.
 // Nothing else is kept, so a wrong belief ends with the first view that plainly contradicts it.
 class LightFinder {
  public:
@@ -57,16 +57,17 @@ class LightFinder {
 
   explicit LightFinder(const IlluminantLocus& locus) : locus_(locus) {}
 
-  // Begins with what was known of the light. With this probability it has changed since.
+  // Begins with what was known of the light, which has changed since with the probability `change`.
   void StartFrom(const Belief& known, float change);
 
   // Goes on in the place of another lens, in the same light.
   void TakeOver(const Findings& findings);
 
-  // `sensed` is the light that falls on the phone, where a sensor sees it; the scene may be lit otherwise. Nothing
-  // while all is black or saturated, which leaves what is known as it is.
+  // `sensed` is the light that falls on the phone, where a sensor sees it, or what a torch makes of it. The scene may
+  // be lit otherwise, above all where `certainty` is less than 1. Returns nothing while all is black or saturated,
+  // which leaves what is known as it is.
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
-                                   const std::optional<Illuminant>& sensed = std::nullopt);
+                                   const std::optional<Illuminant>& sensed = std::nullopt, float certainty = 1);
 
   // The last frame was the first of which most was neither black nor washed out. What those before it told was a guess.
   bool has_cleared_up() const { return has_cleared_up_; }
@@ -88,7 +89,7 @@ class LightFinder {
   struct Pixels {
     std::optional<Illuminant> grey_under;
     float share = 0;  // of the part
-    float light = 0;  // 1 where usual exposure is for brightness 0; or more, if it is washed out
+    float light = 0;  // how bright; 1 for a mean thing in a scene of APEX value 0. At least so much where washed out
   };
 
   struct Part {
@@ -115,7 +116,7 @@ class LightFinder {
     std::vector<Part> parts;
     std::vector<Landmark> landmarks;
     std::vector<Color> colors;
-    float share = 0;  // of all colours together, and with what is too bright to have one
+    float share = 0;  // sums over all pixels, also those that are too dark or too bright to tell a colour
     float weight = 0;
     float light = 0;  // the mean
   };
@@ -145,7 +146,7 @@ class LightFinder {
   std::optional<Histogram> view_;
   std::vector<Part> parts_;          // of what is in view, each as it was seen best
   std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
-  int guesses_left_ = 0;             // frames until which the first clear one is awaited; 0 after it
+  int guesses_left_ = 0;             // for so many frames the first clear one is still awaited; 0 after it
   bool has_cleared_up_ = false;
 };
 
