@@ -12,12 +12,15 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/qmis_client.h"
+#include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/qmis/transaction_builder.h"
 
 namespace rezaz {
 namespace {
 
 namespace registers = imaging_driver::flash_registers;
+
+constexpr Duration kLongestWrite = Milliseconds(10);
 
 struct Output {
   uint32_t mode = registers::kOff;
@@ -74,7 +77,7 @@ class LedFlashDriver : public FlashDriver {
     if (wanted.mode == registers::kOff && output_.mode == registers::kPulse) return ApplyDetail();
     // One that still waits is another lens's, and both pictures need their light: then no frame's end puts it out.
     const bool is_shared = wanted.mode == registers::kPulse && !waiting_pulses_.empty();
-    is_shared ? Cancel(waiting_end_) : CancelWaitingWrites();
+    is_shared ? CancelEnd() : CancelWaitingWrites();
     const int64_t begin = GetCurrentBootTimeNanos();
     std::optional<WaitingWrite> waiting_pulse;
     if (wanted.mode == registers::kPulse) {
@@ -142,15 +145,16 @@ class LedFlashDriver : public FlashDriver {
     return WaitingWrite{result.transaction_id, std::move(result.completion_fence)};
   }
 
-  void Cancel(std::optional<WaitingWrite>& write) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
-    // It may have happened meanwhile.
-    if (write) client_->TransactionCancel(write->transaction_id).IgnoreError();
-    write.reset();
+  // One that is just being carried out must not come after what is written next.
+  void Withdraw(const WaitingWrite& write) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    if (!client_->TransactionCancel(write.transaction_id).ok()) write.done->WaitForDone(Stretched(kLongestWrite));
+  }
+  void CancelEnd() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    if (waiting_end_) Withdraw(*std::exchange(waiting_end_, std::nullopt));
   }
   void CancelWaitingWrites() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
-    Cancel(waiting_end_);
-    for (const WaitingWrite& pulse : std::exchange(waiting_pulses_, {}))
-      client_->TransactionCancel(pulse.transaction_id).IgnoreError();
+    CancelEnd();
+    for (const WaitingWrite& pulse : std::exchange(waiting_pulses_, {})) Withdraw(pulse);
   }
 
   // One that still waits has not ended.
