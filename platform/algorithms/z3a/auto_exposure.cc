@@ -313,7 +313,10 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
-  if (!request.locked) scene.usual = next;
+  if (request.locked) return;
+  scene.usual = next;
+  if (scene.torch && !scene.torch->total && !scene.torch_fails && scene.loop.has_arrived())
+    scene.torch->total = next.total;
 }
 
 // Such a frame may be all white or all black, which says little about the scene. So it counts only when the application
@@ -356,12 +359,12 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
                      HasSettled());
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
-  if (led == Led::kOff && request.torch != session.scene.total_without_torch.has_value()) SwitchTorch(request);
+  if (led == Led::kOff && request.torch != session.scene.torch.has_value()) SwitchTorch(request);
   const Shot shot = {
       .frame_number = input.frame_number,
       .is_manual = request.is_manual(),
       .shows_pattern = ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0,
-      .has_torch = session.scene.total_without_torch.has_value(),
+      .has_torch = session.scene.torch.has_value(),
       .led = led,
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
@@ -372,15 +375,26 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   if (shot.shows_pattern) session.scene.loop = {};  // behind it, the scene may change
 }
 
-// The scene has another light with it, or is as it was before. What the torch adds is about what the preflash does.
+// Light adds up, and the less of it there is, the more exposure it needs. What a place has more than the one where the
+// torch went on may be other light, or the torch is nearer to things. It counts as other light, since a dark frame
+// tells at once what the scene needs, and a white one does not.
+double AutoExposure::FindTotalWithoutTorch() const {
+  const Scene& scene = session_->scene;
+  const double total = scene.usual.total;
+  if (!scene.torch || scene.torch_fails) return total;
+  const double more_light = 1 / total - 1 / scene.torch->total.value_or(total);
+  return std::max(total, 1 / (1 / scene.torch->total_before + std::max(more_light, 0.0)));
+}
+
+// What the torch adds is about what the preflash does.
 void AutoExposure::SwitchTorch(const Request& request) {
   Scene& scene = session_->scene;
-  const std::optional<double> without_torch = scene.total_without_torch;
-  const auto foretell = [&](double total) { return without_torch.value_or(std::min(total, scene.lit.total)); };
-  scene.total_without_torch = request.torch ? std::optional(scene.usual.total) : std::nullopt;
+  const double before = scene.usual.total;
+  const double expected = request.torch ? std::min(before, scene.lit.total) : FindTotalWithoutTorch();
+  scene.torch = request.torch ? std::optional(TorchExposure{.total_before = before}) : std::nullopt;
   scene.ExpectOtherLight();
-  if (!request.locked) scene.usual.total = foretell(scene.usual.total);
-  if (session_->brightness_total) session_->brightness_total = foretell(*session_->brightness_total);
+  if (!request.locked) scene.usual.total = expected;
+  if (session_->brightness_total) *session_->brightness_total *= expected / before;
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -415,10 +429,7 @@ double AutoExposure::FindLedShare() const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.latest();
   const double usual_total = scene.usual.total;
-  if (shot.led == Led::kOff) {
-    const double without_torch = scene.torch_fails ? usual_total : scene.total_without_torch.value_or(usual_total);
-    return std::max(1 - usual_total / without_torch, 0.0);
-  }
+  if (shot.led == Led::kOff) return 1 - usual_total / FindTotalWithoutTorch();
   const double led_light = shot.milliamps / scene.lit.milliamps * std::max(usual_total / scene.lit.total - 1, 0.0);
   return led_light / (1 + led_light);
 }

@@ -47,6 +47,12 @@ class AutoExposure final : public AeInterface {
     bool converged = false;  // the last frame with that light was exposed well, or as well as the sensor can
   };
 
+  // What the scene needed where the torch went on.
+  struct TorchExposure {
+    double total_before;          // by its own light
+    std::optional<double> total;  // with the torch, once a frame has told
+  };
+
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
     // Forgets what the frames have told so far, but for the exposure, which becomes a guess.
@@ -62,9 +68,8 @@ class AutoExposure final : public AeInterface {
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     LitExposure lit;
-    // What the scene needed before the application has switched the torch on; nothing while that is off.
-    std::optional<double> total_without_torch;
-    bool torch_fails = false;  // the last measured frame was to have its light, and had none
+    std::optional<TorchExposure> torch;  // while the application has it on
+    bool torch_fails = false;            // the last measured frame was to have its light, and had none
     Precapture precapture;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
@@ -108,6 +113,7 @@ class AutoExposure final : public AeInterface {
   void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void PlanShot(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  double FindTotalWithoutTorch() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SwitchTorch(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -198,6 +198,27 @@ TEST(AutoExposureTest, OpenedByDayAfterANightItIsSoonRightWithoutADetourAndTheOt
   }
 }
 
+TEST(AutoExposureTest, WhenTheTorchGoesOffElsewhereThePreviewIsSoonRightAndNeverWhite) {
+  constexpr float kDark = 0.002F, kRoom = 0.5F, kDay = 30;
+  for (const auto& [before, now] : {std::pair(kDark, kDark), {kDark, kRoom}, {kDark, kDay}, {kRoom, kDark}}) {
+    SCOPED_TRACE(testing::Message() << "from light " << before << " to " << now);
+    Camera camera;
+    camera.light = before;
+    camera.Run(60);
+    camera.Set<uint8_t>(ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_TORCH);
+    camera.Run(60);
+    camera.light = now;
+    camera.Run(60);
+    camera.Set<uint8_t>(ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_OFF);
+    const double right = camera.FindRightTotal();
+    for (int i = 0; i < 20; ++i) {
+      const double error = std::log2(camera.Step().total / right);
+      EXPECT_LT(error, 0.3) << i;
+      EXPECT_GT(error, i < 4 ? -4 : -0.3) << i;
+    }
+  }
+}
+
 // As one does that can't be ended with it: its event may have passed, or stand for a batch.
 TEST(AutoExposureTest, AFlashThatOutlastsItsFrameDarkensNoPreview) {
   for (const int frames : {1, 2, 4}) {

@@ -106,11 +106,12 @@ ExposureCamera::Frame ExposureCamera::Step() {
                        result.flash_result->main_flash_required, result.brightness->bv};
   totals_[number_ % 8] = frame.total;
   ++number_;
-  was_lit_ = std::exchange(is_lit_, !result.flash_result->preflash_currents.empty()) && is_lit_;
+  const bool has_torch = ReadValue<uint8_t>(&settings_, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_TORCH;
+  was_lit_ = std::exchange(is_lit_, has_torch || !result.flash_result->preflash_currents.empty()) && is_lit_;
   if (frame.fires) pulse_frame_ = number_ - 1;
   const int64_t since_pulse = number_ - kDelay - pulse_frame_;
   const bool is_lit_by_pulse = since_pulse > 0 && since_pulse <= pulse_outlasts;
-  measured_ = Measure(totals_[(number_ - kDelay) % 8], is_lit_by_pulse ? 1 : was_lit_ ? 0.05F : 0);
+  measured_ = Measure(totals_[(number_ - kDelay) % 8], is_lit_by_pulse ? 1 : was_lit_ ? led_light : 0);
   return frame;
 }
 

@@ -61,8 +61,9 @@ class ExposureCamera {
   MeteredFrame::View view = [](int, int) { return 1; };
   MeteredFrame::Colors colors;
   float light = 1;
-  float speck = 1;         // as for MeteredFrame
-  int pulse_outlasts = 0;  // its frame, by so many
+  float speck = 1;          // as for MeteredFrame
+  float led_light = 0.05F;  // of the torch and the preflash; a pulse has 1
+  int pulse_outlasts = 0;   // its frame, by so many
   std::optional<RectF> touched;
   std::optional<RectF> head;
 
