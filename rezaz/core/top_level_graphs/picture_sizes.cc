@@ -1,19 +1,15 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/bokeh/portrait_blur_controller.h"
 #include "rezaz/controllers/bokeh/video_bokeh_controller.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
+#include "rezaz/core/subgraphs/reprocessed_still.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kExcludeStillCapture{"vendor.camera.debug.exclude_still_capture_stream_on_reprocessing", true,
-                                              "a stream that reprocessing fills does not size the realtime path"};
-constexpr rezaz_api::StreamUseCase kReprocessedStill = rezaz_api::StreamUseCase::kVendor0;
 
 // With at least `margin` pixels on every side, and the same aspect ratio.
 Size Pad(Size size, int32_t margin) {
@@ -71,10 +67,7 @@ StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build) {
     sizes.required_input = Enclosing(sizes.required_input, serve(video));
   }
   for (const ScalerOutputSpec& spec : streams.GetAllYuvOutputSpecs()) {
-    if (build.options.is_first_party() && kExcludeStillCapture.Get()) {
-      ASSIGN_OR_RETURN(const auto use_case, build.graph_configuration.GetStreamUseCase(spec.stream_id));
-      if (use_case == kReprocessedStill) continue;
-    }
+    if (IsReprocessedStill(build.graph_configuration, spec.stream_id, build.options.is_first_party())) continue;
     if (spec.size.area() != 0) serve(spec.size);
   }
 

@@ -24,11 +24,16 @@ NormalizedCrop AddMargin(const NormalizedCrop& crop, Size image_size, int32_t ma
           (1 + 2 * share) * crop.height()};
 }
 
-// The largest size of that shape inside `size`, or the smallest around it.
-SizeF GiveShape(SizeF size, Size shape, CropCalculator::Fit fit) {
-  const SizeF inside = FitToAspectRatio(size, shape);
-  if (fit == CropCalculator::Fit::kInside) return inside;
-  const float scale = std::max(size.width / inside.width, size.height / inside.height);
+// The smallest size of the output's shape that holds the largest of each picture's shape inside `wanted`.
+SizeF HoldPictures(SizeF wanted, Span<const Size> pictures, Size output) {
+  if (pictures.empty()) return FitToAspectRatio(wanted, output);
+  SizeF held = {0, 0};
+  for (const Size& picture : pictures) {
+    const SizeF part = FitToAspectRatio(wanted, picture);
+    held = {std::max(held.width, part.width), std::max(held.height, part.height)};
+  }
+  const SizeF inside = FitToAspectRatio(held, output);
+  const float scale = std::max(held.width / inside.width, held.height / inside.height);
   return {scale * inside.width, scale * inside.height};
 }
 
@@ -37,14 +42,14 @@ SizeF GiveShape(SizeF size, Size shape, CropCalculator::Fit fit) {
 CropCalculator::CropCalculator(CameraId camera_id, const ScalerSpec& scaler_spec,
                                std::shared_ptr<CropCoordinator> crop_coordinator, std::optional<int32_t> margin,
                                std::optional<rezaz_api::Range<float>> target_crop_ratio_limit, int32_t cache_size,
-                               Fit fit)
+                               std::vector<Size> pictures)
     : camera_id_(camera_id),
       scaler_spec_(scaler_spec),
       crop_coordinator_(std::move(crop_coordinator)),
       margin_(margin),
       target_crop_ratio_limit_(target_crop_ratio_limit),
       cache_size_(cache_size),
-      fit_(fit) {
+      pictures_(std::move(pictures)) {
   if (!target_crop_ratio_limit_) return;
   CHECK_GT(target_crop_ratio_limit_->min, 0.f);
   CHECK_GT(target_crop_ratio_limit_->max, 0.f);
@@ -114,7 +119,7 @@ StatusOr<Rect> CropCalculator::FindCrop(const Request& request, const CropLimits
   const RectF roi = ClampToFrame(wanted).ToRectF(request.input_size);
 
   const SizeF min = limits.min_crop_size;
-  const SizeF shaped = GiveShape({roi.width(), roi.height()}, request.output_size, fit_);
+  const SizeF shaped = HoldPictures({roi.width(), roi.height()}, pictures_, request.output_size);
   const SizeF size = shaped.width >= min.width && shaped.height >= min.height ? shaped : min;
   const PixelAlignment own = scaler_spec_.alignment;
   const Point center = GetRoiCenter(roi, request.input_size, own);

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/math/geometry.h"
@@ -19,17 +20,13 @@ namespace rezaz {
 
 class CropCalculator {
  public:
-  // Where a crop of the output's shape lies when the wanted one has another shape.
-  enum class Fit {
-    kInside,  // the output is a picture as it is wanted
-    kAround,  // pictures of several shapes are cut from the output
-  };
-
   // `crop_coordinator` may be null. `margin`: input pixels to keep on every side of the wanted crop.
   // `target_crop_ratio_limit`: as in ComputeCropLimits; fatal unless above 0. `cache_size`: frames to remember.
+  // `pictures`: sizes of those that are cut from the output, each of which then shows as much of what is wanted as its
+  // shape allows; none: the output is the picture.
   CropCalculator(CameraId camera_id, const ScalerSpec& scaler_spec, std::shared_ptr<CropCoordinator> crop_coordinator,
                  std::optional<int32_t> margin, std::optional<rezaz_api::Range<float>> target_crop_ratio_limit,
-                 int32_t cache_size, Fit fit = Fit::kInside);
+                 int32_t cache_size, std::vector<Size> pictures = {});
 
   // `input_crop`: what the input shows of the active array; `target_crop`: what is wanted of it. The first answer for a
   // frame stands while the frame is remembered, so nodes that share a calculator must pass the same sizes and crops.
@@ -66,7 +63,7 @@ class CropCalculator {
   const std::optional<int32_t> margin_;
   const std::optional<rezaz_api::Range<float>> target_crop_ratio_limit_;
   const int32_t cache_size_;
-  const Fit fit_;
+  const std::vector<Size> pictures_;
 
   Mutex mutex_;  // also held while the coordinator is asked
   std::optional<Calculation> last_ ABSL_GUARDED_BY(mutex_);

@@ -63,18 +63,26 @@ TEST(CropCalculatorTest, MeasuresInTheInputsOwnCropAndAddsTheMargin) {
               IsOkAndHolds(Rect(800, 600, 3200, 2400)));
 }
 
-TEST(CropCalculatorTest, AnOutputFromWhichPicturesAreCutShowsAllThatIsWanted) {
-  const auto crop = [](Size output, const NormalizedCrop& target) {
-    CropCalculator calculator(CameraId(), kSpec, nullptr, std::nullopt, std::nullopt, /*cache_size=*/3,
-                              CropCalculator::Fit::kAround);
-    return calculator.Calculate(0, kInput, kWhole, output, target);
-  };
+TEST(CropCalculatorTest, AnOutputHoldsWhatThePicturesThatAreCutFromItShow) {
+  constexpr Size kFourByThree = {800, 600}, kWide = {1600, 900}, kPanorama = {1000, 500};
   const NormalizedCrop wide_half(0.25f, 0.3125f, 0.5f, 0.375f);
-  EXPECT_THAT(crop({800, 600}, wide_half), IsOkAndHolds(Rect(1000, 750, 3000, 2250)));
-  EXPECT_THAT(crop({1600, 1200}, wide_half), IsOkAndHolds(Rect(1000, 750, 3000, 2250))) << "lower than the output";
-  EXPECT_THAT(crop({800, 600}, kMiddleHalf), IsOkAndHolds(Rect(1000, 750, 3000, 2250)));
-  EXPECT_THAT(crop({1600, 900}, kMiddleHalf), IsOkAndHolds(Rect(666, 750, 3334, 2250)));
-  EXPECT_THAT(crop({1600, 900}, kWhole), IsOkAndHolds(Rect(0, 374, 4000, 2626))) << "as much as there is";
+  const struct {
+    Size output;
+    std::vector<Size> pictures;
+    NormalizedCrop target;
+    Rect crop;
+  } cases[] = {
+      {{800, 600}, {kFourByThree, kWide}, wide_half, {1000, 750, 3000, 2250}},
+      {{1600, 1200}, {kFourByThree, kWide}, wide_half, {1000, 750, 3000, 2250}},  // which is lower than the output
+      {{800, 600}, {kFourByThree, kWide}, kMiddleHalf, {1000, 750, 3000, 2250}},
+      {{1600, 900}, {kFourByThree, kWide}, kMiddleHalf, {666, 750, 3334, 2250}},
+      {{1600, 900}, {kFourByThree, kWide}, kWhole, {0, 374, 4000, 2626}},       // as much as there is
+      {{1600, 900}, {kWide, kPanorama}, kMiddleHalf, {1000, 938, 3000, 2062}},  // no more than either shows
+  };
+  for (const auto& [output, pictures, target, crop] : cases) {
+    CropCalculator calculator(CameraId(), kSpec, nullptr, std::nullopt, std::nullopt, /*cache_size=*/3, pictures);
+    EXPECT_THAT(calculator.Calculate(0, kInput, kWhole, output, target), IsOkAndHolds(crop)) << output << target;
+  }
 }
 
 TEST(CropCalculatorTest, AFramesFirstAnswerStandsWhileItIsRemembered) {

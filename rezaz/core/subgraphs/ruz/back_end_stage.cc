@@ -14,6 +14,7 @@
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_node.h"
 #include "rezaz/core/statistics/statistics_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
+#include "rezaz/core/subgraphs/reprocessed_still.h"
 #include "rezaz/core/subgraphs/ruz/temporal_denoise_stage.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/utils/scaler/crop_calculator.h"
@@ -174,15 +175,18 @@ StatusOr<ScalerSpec> GetCommonScalerSpec(const SubgraphBuildContext& context, co
   return MergeScalerSpecs(specs);
 }
 
-// The scalers behind the image pipe cut streams of another shape from its picture, which must then hold all that the
-// request crops to.
-CropCalculator::Fit ChooseFit(const GraphConfiguration& configuration, Size picture) {
-  constexpr float kSameShape = 0.02f;
-  const bool is_cut = std::ranges::any_of(configuration.streams(), [&](const auto& entry) {
-    const Size size(entry.second.width, entry.second.height);
-    return !IsRawFormat(entry.second.format) && std::abs(AspectRatioOf(size) - AspectRatioOf(picture)) > kSameShape;
-  });
-  return is_cut ? CropCalculator::Fit::kAround : CropCalculator::Fit::kInside;
+// Of the streams that the scalers cut from the image pipe's pictures; none: these are the stream's.
+std::vector<Size> GetSizesToCut(const IspSubgraphArgs& args, const IspPlan& plan) {
+  const SubgraphBuildContext& context = args.context;
+  std::vector<Size> sizes;
+  for (const ScalerOutputSpec& spec : plan.realtime_scaler_specs) {
+    if (spec.size.area() == 0) continue;
+    if (!IsReprocessedStill(context.graph_configuration, spec.stream_id, args.first_party_app)) {
+      sizes.push_back(spec.size);
+    }
+  }
+  if (context.stages.bifurcate_streams) sizes.push_back(context.streams.yuv.video_stream_output_spec->size);
+  return sizes;
 }
 
 // The share of the sensor's image that the image pipe may crop to; none: any.
@@ -223,10 +227,10 @@ Status AddMainImagePipe(const IspSubgraphArgs& args, const IspPlan& plan, const 
 
   ASSIGN_OR_RETURN(const ScalerSpec scaler_spec, GetCommonScalerSpec(context, *node, statistics));
   AssignOutputSize(args, scaler_spec, statistics, *node);
-  stage.crop_calculator = std::make_shared<CropCalculator>(
-      context.camera_id, scaler_spec, statistics.CreateCropCoordinator(),
-      HasLens(context.camera_id, LensType::kTele) ? 0 : args.mesh_margin, GetCropRatioLimit(args), kRememberedCrops,
-      ChooseFit(context.graph_configuration, node->output_image_size().Get()));
+  stage.crop_calculator =
+      std::make_shared<CropCalculator>(context.camera_id, scaler_spec, statistics.CreateCropCoordinator(),
+                                       HasLens(context.camera_id, LensType::kTele) ? 0 : args.mesh_margin,
+                                       GetCropRatioLimit(args), kRememberedCrops, GetSizesToCut(args, plan));
   node->SetCropCalculator(stage.crop_calculator);
   statistics.SetCropCalculator(stage.crop_calculator);
   stage.intermediate.emplace(BackEndImage{node->yuv_image(), config.output_format, node->output_image_size()});
