@@ -333,7 +333,7 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.search.reset();
   MoveLens(session.lens->PositionOf(focus.diopters));
   Forget(Cause::kNothingKnown);
-  if (!focus.finding || focus.finding->frames_changed != 0) return;
+  if (!focus.finding || focus.finding->is_in_doubt()) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
   session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach};
 }
@@ -484,28 +484,39 @@ void AutoFocus::Remember(double contrast) {
   if (!Recognize(contrast)) session_->memory.looks.push_back({contrast});
 }
 
-AutoFocus::Change AutoFocus::FindChange(const AfInput& input, std::optional<double> contrast,
-                                        std::optional<float> subject, float range_error) {
+// Who sees nothing in a frame neither confirms a change nor denies it.
+void AutoFocus::CountChanges(const AfInput& input, std::optional<double> contrast, std::optional<float> subject,
+                             std::optional<float> range_error) {
   Finding& finding = *session_->finding;
-  Change change;
   if (subject) {
     const float place = std::clamp(*subject, 0.0F, 1.0F);
     const float moved = finding.phase_frames > 0 ? place - finding.phase : 0;
-    if (std::abs(moved) > TravelOf(kPhaseError)) change = {Cause::kOtherPhase, moved};
+    CountFrames(std::abs(moved) > TravelOf(kPhaseError) ? moved : 0, finding.frames_of_other_phase);
     finding.phase += (place - finding.phase) / ++finding.phase_frames;
   }
-  float& known_error = session_->memory.range_error;
-  if (std::min(std::abs(range_error), std::abs(range_error - known_error)) > kSamePlace) {
+  if (range_error) {
+    float& known_error = session_->memory.range_error;
+    bool is_other = std::min(std::abs(*range_error), std::abs(*range_error - known_error)) > kSamePlace;
     // Where phase detection at once sees the subject in focus, a laser that disagrees looks past it.
-    if (finding.phase_frames == 1 && subject && std::abs(*subject - session_->position) < TravelOf(kPhaseError)) {
-      known_error = range_error;
-    } else {
-      change = {Cause::kOtherRange, range_error};
+    if (is_other && finding.phase_frames == 1 && subject &&
+        std::abs(*subject - session_->position) < TravelOf(kPhaseError)) {
+      known_error = *range_error;
+      is_other = false;
     }
+    CountFrames(is_other ? *range_error : 0, finding.frames_of_other_range);
   }
-  if (contrast && (!Recognize(*contrast) || HasFaded(input, *contrast)))
-    change = {Cause::kOtherContrast, *contrast - finding.contrast};
-  return change;
+  if (contrast) {
+    const bool is_other = !Recognize(*contrast) || HasFaded(input, *contrast);
+    CountFrames(is_other ? *contrast - finding.contrast : 0, finding.frames_of_other_contrast);
+  }
+}
+
+std::optional<AutoFocus::Cause> AutoFocus::FindCauseToSearch() const {
+  const Finding& finding = *session_->finding;
+  if (std::abs(finding.frames_of_other_contrast) >= kSceneChangeFrames) return Cause::kOtherContrast;
+  if (std::abs(finding.frames_of_other_range) >= kSceneChangeFrames) return Cause::kOtherRange;
+  const bool has_moved = std::abs(finding.frames_of_other_phase) >= kSceneChangeFrames;
+  return has_moved || HasMissedSubject() ? std::optional(Cause::kOtherPhase) : std::nullopt;
 }
 
 // Blur can give a subject the contrast of another look that is known. But whatever sways has as much contrast as before
@@ -544,17 +555,17 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   }
 
   const float diopters = session.lens->FocusDistanceOf(session.position);
-  const float range_error = range > 0 ? std::min(range, 1 / session.lens->min_focus_distance_m) - diopters : 0;
-  const Change change = FindChange(input, contrast, subject, range_error);
-  CountFrames(change.amount, finding.frames_changed);
-  const bool has_changed = std::abs(finding.frames_changed) >= kSceneChangeFrames;
-  if (!has_changed && !HasMissedSubject()) return;
+  const std::optional<float> range_error =
+      range > 0 ? std::optional(std::min(range, 1 / session.lens->min_focus_distance_m) - diopters) : std::nullopt;
+  CountChanges(input, contrast, subject, range_error);
+  const std::optional<Cause> cause = FindCauseToSearch();
+  if (!cause) return;
   if (!finding.is_sharp) session.memory = {};
-  if (change.cause == Cause::kOtherContrast) Remember(*contrast);
+  if (cause == Cause::kOtherContrast) Remember(*contrast);
   if (finding.phase_frames > 0) session.phase_error = finding.phase - session.position;
-  if (range > 0) session.memory.range_error = range_error;
+  if (range_error) session.memory.range_error = *range_error;
   session.finding.reset();
-  session.cause = has_changed ? change.cause : Cause::kOtherPhase;
+  session.cause = *cause;
 }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {

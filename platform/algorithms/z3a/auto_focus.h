@@ -43,7 +43,15 @@ class AutoFocus final : public AfInterface {
     int frames = 1;              // of so many; the first is the search's own
     float phase = 0;             // where phase detection sees the subject from here, as a lens position; the mean
     int phase_frames = 0;        // of so many
-    int frames_changed = 0;      // for which the scene has looked different; below 0: to the lower side
+
+    // For how many of its frames in a row each of them has seen a change; below 0: to the lower side.
+    int frames_of_other_phase = 0;
+    int frames_of_other_range = 0;
+    int frames_of_other_contrast = 0;
+
+    bool is_in_doubt() const {
+      return frames_of_other_phase != 0 || frames_of_other_range != 0 || frames_of_other_contrast != 0;
+    }
   };
 
   // What a lens that takes over keeps.
@@ -100,12 +108,6 @@ class AutoFocus final : public AfInterface {
     float range_error = 0;  // dioptres from the lens to what the laser saw beside the subject
   };
 
-  // What differs from all that was seen since the lens came here.
-  struct Change {
-    Cause cause = Cause::kOtherPhase;
-    double amount = 0;  // to either side; 0: nothing
-  };
-
   struct Session {
     Size image_size;
     std::optional<ThinLens> lens;  // none: fixed focus
@@ -157,8 +159,9 @@ class AutoFocus final : public AfInterface {
   void FinishScan();
   bool Recognize(double contrast);
   void Remember(double contrast);
-  Change FindChange(const AfInput& input, std::optional<double> contrast, std::optional<float> subject,
-                    float range_error);
+  void CountChanges(const AfInput& input, std::optional<double> contrast, std::optional<float> subject,
+                    std::optional<float> range_error);
+  std::optional<Cause> FindCauseToSearch() const;
   bool HasFaded(const AfInput& input, double contrast);
   bool HasMissedSubject() const;
   void WatchScene(const AfInput& input, std::optional<double> contrast);

@@ -338,6 +338,25 @@ TEST_F(AutoFocusTest, ALaserThatSeesTheBackgroundStartsNoSearchWherePhaseDetecti
   }
 }
 
+// As in a dim room. From where the lens is, the other subject has as much contrast as the first.
+TEST_F(AutoFocusTest, PhaseDetectionThatIsSeldomSureTellsOfAnotherSubject) {
+  const auto play = [&](int frames) {
+    for (int i = 0; i < frames; ++i) {
+      wide_.is_phase_sure = i % 3 == 0;
+      wide_.CountScanFrames(1);
+    }
+  };
+  const auto contrast = [&] {
+    return 0.2F + 1 / (1 + std::pow((wide_.diopters() - wide_.subject_diopters) / wide_.depth_of_detail, 2.0F));
+  };
+  play(600);
+  const float contrast_before = contrast();
+  wide_.subject_diopters += 1;
+  wide_.detail = contrast_before / contrast();
+  play(90);
+  EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
+}
+
 // Phase detection tells whole dioptres, and the other subject has as much contrast as the first had.
 TEST_F(AutoFocusTest, TheLaserTellsOfASubjectThatIsHalfADioptreAway) {
   wide_.laser_diopters = wide_.subject_diopters;
