@@ -166,6 +166,23 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
   }
 }
 
+// As out of a tunnel into red light. Little of the other colours shows, and does not tell how bright the red is.
+TEST(AutoExposureTest, WithCompensationABrightWallOfAPureColorDoesNotStayWashedOut) {
+  Camera camera;
+  camera.colors = [](float, float) { return MeteredFrame::Color{1, 0.05F, 0.05F}; };
+  camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
+  float size = 0;
+  camera.view = [&](float column, float row) {
+    return std::max(std::abs(column - 4), std::abs(row - 3)) < size ? 30.0F : 0.1F;
+  };
+  camera.Run(60);
+  for (int i = 0; i < 60; ++i) {
+    size = 4 * std::pow(i / 30.0F, 3.0F);
+    camera.Step();
+  }
+  EXPECT_NEAR(std::log2(camera.Run(20).total / camera.FindRightTotal()), 0, 0.3);
+}
+
 TEST(AutoExposureTest, WithCompensationAHeadCountsAsSoonAsItAppears) {
   for (const Scene& scene : kScenes) {
     SCOPED_TRACE(&scene - kScenes);

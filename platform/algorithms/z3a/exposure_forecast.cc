@@ -38,13 +38,13 @@ void AddPixels(Bins color, Bins last, size_t white, int weight, std::span<double
   }
   const double ratio = compared_sum > 0 ? 1.0 * shown_sum / compared_sum : 0;
   // If these are too dark to be washed out, bright things have other colours than dark ones, or `color` shows nothing.
-  // Then all that is known is that they are washed out.
+  // Then all that is known is that they are washed out, and so it is with what is too bright for `counts`.
   const bool is_known = ratio * hidden_sum >= 2.0 * white * hidden_count;
-  const size_t least = is_known ? last.size() : last.size() - 1;
   for (size_t bin = 0; bin < white; ++bin) {
     if (hidden[bin] == 0) continue;
-    const double brightness = std::clamp<double>(ratio * (bin + 0.5), least, counts.size() - 1);
-    counts[static_cast<size_t>(brightness)] += weight * hidden[bin];
+    const double brightness = std::max(ratio * (bin + 0.5), 1.0 * last.size());
+    const bool is_counted = is_known && brightness < counts.size();
+    counts[is_counted ? static_cast<size_t>(brightness) : last.size() - 1] += weight * hidden[bin];
   }
   for (size_t bin = white; bin < last.size(); ++bin) counts[bin] += weight * last[bin];
 }
