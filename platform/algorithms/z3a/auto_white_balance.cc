@@ -345,7 +345,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const std::optional<float> luminance = MeasureLuminance(stats, total);
   if (!luminance) return;
   if (source == ShotLog::Light::kPreflash) {
-    const float led_share = std::max(1 - session.unlit_luminance.value_or(0) / *luminance, 0.0F);
+    const float scene = session.torch_light ? session.torch_light->scene : session.unlit_luminance.value_or(0);
+    const float led_share = std::max(1 - scene / *luminance, 0.0F);
     if (const auto light = session.finder.Judge(stats, exposure, ExpectLight(led_share)))
       session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;

@@ -108,6 +108,43 @@ TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn
   }
 }
 
+// Half of the preflash's light is the lamp's, also when the torch has burnt until then.
+TEST(AutoWhiteBalanceTest, WhiteIsWhiteInAFlashPhotoByALamp) {
+  using enum TorchAppliedResult::State;
+  const WhiteBalanceConfig lamp = IlluminantLocus({}).GainsAt(2850);
+  const WhiteBalanceConfig led = IlluminantLocus({}).GainsAt(5500);
+  for (const bool has_torch : {false, true}) {
+    SCOPED_TRACE(has_torch);
+    AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
+                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+    Open(white_balance);
+    const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
+    ShotLog shots;
+    int64_t number = 0;
+    const auto look = [&](TorchAppliedResult::State torch, bool is_preflash) {
+      constexpr float kLevel = 0.2F;
+      const float led_light = torch == kOn ? 1 : 0;
+      std::array<Rgb, kGridCells> cells;
+      cells.fill({kLevel * (1 / lamp.r + led_light / led.r), kLevel * (1 + led_light),
+                  kLevel * (1 / lamp.b + led_light / led.b)});
+      Measure(cells, *stats);
+      shots.Add({.frame_number = number,
+                 .has_torch = torch == kOn && !is_preflash,
+                 .led = is_preflash ? Precapture::Led::kPreflash : Precapture::Led::kOff});
+      AwbControllerInput input = MakeColorRequest(*stats, number, /*exposure_ms=*/100);
+      AwbSynchronizedInput& frame = *input.synchronized_input[0].input;
+      frame.torch_applied_result = {.state = torch};
+      frame.led = std::make_shared<AeLedInfluence>(AeLedInfluence{led_light / 2});
+      frame.shots = std::make_shared<ShotLog>(shots);
+      input.frame_number = number++;
+      return *white_balance.Process(input, {})->front().white_balance_config;
+    };
+    for (int i = 0; i < 30; ++i) look(kOff, /*is_preflash=*/false);
+    for (int i = 0; i < 30 && has_torch; ++i) look(kOn, /*is_preflash=*/false);
+    EXPECT_NEAR(look(kOn, /*is_preflash=*/true).b, 2 / (1 / lamp.b + 1 / led.b), 0.15);
+  }
+}
+
 // The first frames in it are washed out.
 TEST(AutoWhiteBalanceTest, ALitRoomIsNotTakenForTheTorchThatBurnsThere) {
   using enum TorchAppliedResult::State;
