@@ -282,6 +282,23 @@ TEST(FlashTest, WhoAlwaysWantsAFlashNeedNotAnnounceThePicture) {
   }
 }
 
+// The lens that takes over behind the first picture was running already, but its frame was not lit.
+TEST(FlashTest, APictureIsWellExposedAfterOneRightBeforeTheLensChanged) {
+  constexpr int kChange = 8, kCount = 20;
+  LoadedDevice bench(kBench, GreyWall("5"));
+  bench.warnings().TolerateLostFrames();
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  session->Set({"android.control.aeMode=3"});
+  session->Skip(25);
+  for (const int picture : {kChange - 1, kChange + 2}) {
+    const auto photos = session->TakeSeries(kCount, [&](int index, hal::CaptureRequest& request) {
+      request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, 1 + 0.05F * static_cast<float>(index - kChange));
+      if (index == picture) kStill(0, request);
+    });
+    EXPECT_NEAR(Luma(photos[picture]), kGreyLuma, 30);
+  }
+}
+
 TEST(FlashTest, ALensThatReturnsDoesNotGoOnWithAPreflashThatHasEnded) {
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();

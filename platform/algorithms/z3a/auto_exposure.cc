@@ -360,6 +360,9 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
   if (led == Led::kOff && request.torch != session.scene.torch.has_value()) SwitchTorch(request);
+  // A pulse may miss the frame of a lens that is not seen yet. So that frame is no measure of the flash.
+  const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
+  const bool is_for_another = roles && !roles->is_seen();
   const Shot shot = {
       .frame_number = input.frame_number,
       .is_manual = request.is_manual(),
@@ -369,7 +372,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
                                          : 0,
-      .is_metered = led == Led::kPulse && precapture.is_metered(),
+      .is_metered = led == Led::kPulse && (precapture.is_metered() || is_for_another),
       .compensation = led == Led::kPreflash ? 0 : request.compensation};  // which could hide what the photo needs
   session.shots.Add(shot);
   if (shot.shows_pattern) session.scene.loop = {};  // behind it, the scene may change
