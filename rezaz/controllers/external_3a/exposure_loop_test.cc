@@ -24,11 +24,12 @@ class ExposureLoopTest : public ::testing::Test {
  protected:
   static uint8_t State(const Frame& frame) { return frame.Get(ANDROID_CONTROL_AE_STATE); }
 
-  // In time, from one side only, and then without moving.
-  static void ExpectSettles(ClosedLoop& loop, double level = kTargetLevel) {
+  // In time, from one side only, and then without moving. `overshoot` is in stops.
+  static void ExpectSettles(ClosedLoop& loop, double level = kTargetLevel, double overshoot = 0.1) {
     const double first_error = Stops(loop.Run(ClosedLoop::kSensorDelay + 1).mean_level, level);
     for (int i = ClosedLoop::kSensorDelay + 2; i < kSettlingFrames; ++i)
-      EXPECT_GT(Stops(loop.Step().mean_level, level) * std::copysign(1, first_error), -0.1) << "overshot at " << i;
+      EXPECT_GT(Stops(loop.Step().mean_level, level) * std::copysign(1, first_error), -overshoot)
+          << "overshot at " << i;
     const double settled = loop.Step().total_exposure();
     for (int i = 0; i < 10; ++i) {
       const Frame& frame = loop.Step();
@@ -56,7 +57,9 @@ TEST_F(ExposureLoopTest, SettlesInAnyLightOnBothChips) {
     SCOPED_TRACE(testing::Message() << lux << " lux on " << scene);
     ClosedLoop loop({.ae = &library_.ae, .scene = scene, .chip = chip});
     loop.SetLight(lux);
-    ExpectSettles(loop);
+    // It begins as the last session ended. White frames don't tell how bright the scene is, so it may guess too far.
+    constexpr double kBoldestGuess = 1;
+    ExpectSettles(loop, kTargetLevel, kBoldestGuess);
   }
 }
 
