@@ -13,6 +13,15 @@
 namespace rezaz::z3a {
 namespace {
 
+std::vector<WhiteBalanceCalibration> NoCalibration(const ModuleSpec&) { return {}; }
+
+// Of one logical camera.
+struct Lenses {
+  const std::shared_ptr<LeadLens<AutoWhiteBalance::Light>> lead = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
+  AutoWhiteBalance tele{NoCalibration, lead};
+  AutoWhiteBalance wide{NoCalibration, lead};
+};
+
 void Open(AutoWhiteBalance& white_balance) {
   const rezaz_api::SensorModeInfo mode = {.output = {.image = {.size = {1024, 768}}}};
   EXPECT_TRUE(white_balance.ConfigureForSession({.sensor_mode = &mode}).ok());
@@ -52,8 +61,7 @@ TEST(AutoWhiteBalanceTest, GreyIsGreyByTheLedOfEachModule) {
       {kNormal, {.r = 1 / 0.64F, .b = 1 / 0.45F}}, {kTele, usual}, {kWide, usual}};
   for (const auto& [lens_type, gains] : kCases) {
     SCOPED_TRACE(LensTypeToString(lens_type));
-    AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
-                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+    AutoWhiteBalance white_balance(NoCalibration, std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
     const rezaz_api::SensorModeInfo mode = {.output = {.image = {.size = {1024, 768}}}};
     const CameraCharacteristics characteristics = {.module_spec = {.lens_type = lens_type}};
     ASSERT_TRUE(
@@ -77,10 +85,8 @@ TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn
   for (const Rgb& thing : {kWood, kRed, kLawn}) {
     for (const bool is_dark : {false, true}) {
       SCOPED_TRACE(testing::Message() << thing[0] << (is_dark ? " in the dark" : ""));
-      const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
-      const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
-      AutoWhiteBalance tele(no_calibration, lead_lens);
-      AutoWhiteBalance wide(no_calibration, lead_lens);
+      Lenses lenses;
+      auto& [lead, tele, wide] = lenses;
       Open(tele);
       Open(wide);
       LensRoles roles = {.current_camera_id = 3, .lead_camera_id = 3};
@@ -115,8 +121,7 @@ TEST(AutoWhiteBalanceTest, WhiteIsWhiteInAFlashPhotoByALamp) {
   const WhiteBalanceConfig led = IlluminantLocus({}).GainsAt(5500);
   for (const bool has_torch : {false, true}) {
     SCOPED_TRACE(has_torch);
-    AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
-                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+    AutoWhiteBalance white_balance(NoCalibration, std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
     Open(white_balance);
     const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
     ShotLog shots;
@@ -148,8 +153,7 @@ TEST(AutoWhiteBalanceTest, WhiteIsWhiteInAFlashPhotoByALamp) {
 // The first frames in it are washed out.
 TEST(AutoWhiteBalanceTest, ALitRoomIsNotTakenForTheTorchThatBurnsThere) {
   using enum TorchAppliedResult::State;
-  AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
-                                 std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+  AutoWhiteBalance white_balance(NoCalibration, std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
   Open(white_balance);
   LookAtWall(white_balance, 2, 2850, 1, 1, kOff, /*brightness=*/0.01F);
   for (int i = 0; i < 10; ++i) LookAtWall(white_balance, 2, 5500, 1, 1, kOn, 0.1F);
@@ -163,14 +167,12 @@ TEST(AutoWhiteBalanceTest, ALensThatTakesOverWhileTheTorchBurnsKeepsTheLight) {
   using enum TorchAppliedResult::State;
   for (const bool has_seen_another : {false, true}) {
     SCOPED_TRACE(has_seen_another);
-    const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
-    const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
-    AutoWhiteBalance tele(no_calibration, lead_lens);
-    AutoWhiteBalance wide(no_calibration, lead_lens);
+    Lenses lenses;
+    auto& [lead, tele, wide] = lenses;
     Open(tele);
     Open(wide);
     if (has_seen_another) LookAtWall(wide, 2, 2850, /*share=*/0.1F);
-    lead_lens->Forget(2);
+    lead->Forget(2);
     LookAtWall(tele, 3, 2850);
     const float before = LookAtWall(tele, 3, 2900, /*share=*/1, /*exposure=*/1, kOn).b;
     for (int i = 0; i < 60; ++i) EXPECT_NEAR(LookAtWall(wide, 2, 2900, 1, 1, kOn).b, before, 0.4) << i;
@@ -178,10 +180,8 @@ TEST(AutoWhiteBalanceTest, ALensThatTakesOverWhileTheTorchBurnsKeepsTheLight) {
 }
 
 TEST(AutoWhiteBalanceTest, ACameraThatOpensWithAnotherLensLeapsToTheLight) {
-  const auto lead_lens = std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
-  const auto no_calibration = [](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); };
-  AutoWhiteBalance tele(no_calibration, lead_lens);
-  AutoWhiteBalance wide(no_calibration, lead_lens);
+  Lenses lenses;
+  auto& [lead, tele, wide] = lenses;
   Open(tele);
   LookAtWall(tele, 3, 2850);
   tele.ReleaseCamera(3);
@@ -199,8 +199,7 @@ class OpeningTest : public testing::Test {
     Open(white_balance_);
   }
 
-  AutoWhiteBalance white_balance_{[](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
-                                  std::make_shared<LeadLens<AutoWhiteBalance::Light>>()};
+  AutoWhiteBalance white_balance_{NoCalibration, std::make_shared<LeadLens<AutoWhiteBalance::Light>>()};
 };
 
 TEST_F(OpeningTest, TheFirstClearLookLeaps) {
