@@ -193,7 +193,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   if (IsTraced()) Trace(input.camera_id);
   if (session.lens) {
     // At its closest a lens may look sharpest though the subject is nearer, so another one must search for itself.
-    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position),
+    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position), session.memory.range_error,
                                session.position > kFinestMove ? session.finding : std::nullopt, session.states,
                                session.lock_is_due, roles ? roles->current_camera_id : 0});
   }
@@ -333,6 +333,7 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.search.reset();
   MoveLens(session.lens->PositionOf(focus.diopters));
   Forget(Cause::kNothingKnown);
+  session.memory.range_error = focus.range_error;
   if (!focus.finding || focus.finding->is_in_doubt()) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
   session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach};

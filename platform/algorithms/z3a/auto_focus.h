@@ -49,14 +49,14 @@ class AutoFocus final : public AfInterface {
     int frames_of_other_range = 0;
     int frames_of_other_contrast = 0;
 
-    bool is_in_doubt() const {
-      return frames_of_other_phase != 0 || frames_of_other_range != 0 || frames_of_other_contrast != 0;
-    }
+    // Then a lens that takes over searches anew. What phase detection alone says is mostly noise.
+    bool is_in_doubt() const { return frames_of_other_range != 0 || frames_of_other_contrast != 0; }
   };
 
   // What a lens that takes over keeps.
   struct Focus {
     float diopters = 0;
+    float range_error = 0;  // as in Memory
     std::optional<Finding> finding;
     AfStateMachine states;
     bool lock_is_due = false;

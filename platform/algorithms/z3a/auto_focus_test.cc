@@ -420,6 +420,21 @@ TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {
   }
 }
 
+// The laser sees the background, and the last that phase detection was sure of was noise.
+TEST_F(AutoFocusTest, ALensThatTakesOverInADimRoomSearchesForNothing) {
+  wide_.laser_diopters = tele_.laser_diopters = 0.5F;
+  wide_.CountScanFrames(100);
+  wide_.phase_error = 1;
+  wide_.CountScanFrames(1);
+  wide_.is_phase_sure = tele_.is_phase_sure = false;
+  for (int i = 0; i < 10; ++i) {
+    wide_.Step();
+    tele_.Step(/*lead=*/1, /*last_lead=*/1);
+  }
+  tele_.Step(/*lead=*/2, /*last_lead=*/1);
+  EXPECT_EQ(tele_.CountScanFrames(100), 0);
+}
+
 TEST_F(AutoFocusTest, ALensThatCanReachTheSubjectDoesNotStayWhereAnotherOneEnded) {
   wide_.subject_diopters = tele_.subject_diopters = 9;
   wide_.is_phase_sure = tele_.is_phase_sure = false;
