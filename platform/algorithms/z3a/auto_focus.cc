@@ -20,6 +20,7 @@ namespace {
 constexpr double kSceneChange = 0.12;
 constexpr int kSceneChangeFrames = 5;
 constexpr Duration kSway = Seconds(2);  // in which leaves and water mostly show all their looks
+constexpr int kMostPatience = 5;        // searches; films and children at play seldom look duller for longer
 
 // A frame that got so many times the exposure that was chosen since may be too bright to show detail. After so many of
 // them in a row the sensor can't get any darker, so they count.
@@ -454,7 +455,9 @@ void AutoFocus::FinishSearch(const AfInput& input) {
     MoveLens(session.lens->PositionOf(std::min(range, 1 / session.lens->min_focus_distance_m)));
     finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - range) < kPhaseError;
   }
-  if (!finding.is_sharp || std::abs(session.position - search.start) > TravelOf(kSamePlace)) session.memory = {};
+  const float moved = std::abs(session.position - search.start);
+  if (!finding.is_sharp || moved > TravelOf(kSamePlace)) session.memory = {};
+  if (moved > TravelOf(kDepthOfField)) session.memory.patience = 0;
   finding.contrast = finding.recent_contrast = search.climb.contrast().value_or(0);
   if (search.climb.contrast()) Remember(finding.contrast);
   session.finding = finding;
@@ -521,7 +524,8 @@ std::optional<AutoFocus::Cause> AutoFocus::FindCauseToSearch() const {
 }
 
 // Blur can give a subject the contrast of another look that is known. But whatever sways has as much contrast as before
-// in the mean, and who has less may have moved.
+// in the mean, and who has less may have moved. Where the lens was right twice nevertheless, it must last longer the
+// next time.
 bool AutoFocus::HasFaded(const AfInput& input, double contrast) {
   Finding& finding = *session_->finding;
   const auto& sensor = input.synchronized_input.back().input->sensor_properties;
@@ -531,7 +535,9 @@ bool AutoFocus::HasFaded(const AfInput& input, double contrast) {
   finding.recent_contrast += (contrast - finding.recent_contrast) / finding.frames;
   if (finding.frames < frames_of_sway || finding.recent_contrast > finding.contrast)
     finding.contrast = finding.recent_contrast;
-  return finding.recent_contrast < (1 - kSceneChange) * finding.contrast;
+  const bool is_faded = finding.recent_contrast < (1 - kSceneChange) * finding.contrast;
+  finding.frames_faded = is_faded ? finding.frames_faded + 1 : 0;
+  return is_faded && finding.frames_faded > (session_->memory.patience - 1) * frames_of_sway;
 }
 
 // Phase detection should see the subject where the lens is, or as far from there as after the search before, since age
@@ -562,7 +568,11 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const std::optional<Cause> cause = FindCauseToSearch();
   if (!cause) return;
   if (!finding.is_sharp) session.memory = {};
-  if (cause == Cause::kOtherContrast) Remember(*contrast);
+  if (cause == Cause::kOtherContrast) {
+    int& patience = session.memory.patience;
+    if (Recognize(*contrast)) patience = std::min(patience + 1, kMostPatience);
+    Remember(*contrast);
+  }
   if (finding.phase_frames > 0) session.phase_error = finding.phase - session.position;
   if (range_error) session.memory.range_error = *range_error;
   session.finding.reset();

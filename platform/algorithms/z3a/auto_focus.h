@@ -26,7 +26,8 @@ namespace rezaz::z3a {
 // - The continuous modes search again when, for some frames, phase detection or the laser sees the subject elsewhere,
 //   or its contrast is one that it has not had since the lens came here. So leaves, water and screens soon cause few
 //   searches: each has shown all its looks. But who has shown several poses and then steps back may be blurred into the
-//   contrast of one of them, so the mean of two seconds must not fall either. Light alone changes nothing.
+//   contrast of one of them, so the mean of two seconds must not fall either, or not for long where the lens was right
+//   nevertheless. Light alone changes nothing.
 // - Phase detection may be off everywhere, since it ages, and the laser may look past the subject. What they said when
 //   the lens was right starts no search.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
@@ -41,6 +42,7 @@ class AutoFocus final : public AfInterface {
     double contrast = 0;         // the highest mean of two seconds
     double recent_contrast = 0;  // that mean now
     int frames = 1;              // of so many; the first is the search's own
+    int frames_faded = 0;        // so many in a row, that mean has been lower
     float phase = 0;             // where phase detection sees the subject from here, as a lens position; the mean
     int phase_frames = 0;        // of so many
 
@@ -106,6 +108,7 @@ class AutoFocus final : public AfInterface {
   struct Memory {
     std::vector<Look> looks;
     float range_error = 0;  // dioptres from the lens to what the laser saw beside the subject
+    int patience = 0;       // searches in vain for less contrast; each but the first lets it last two seconds longer
   };
 
   struct Session {

@@ -219,6 +219,37 @@ TEST_F(AutoFocusTest, AContrastThatSwaysALittleStartsNoSearch) {
   }
 }
 
+// As a child that plays, or a film on a screen.
+TEST_F(AutoFocusTest, WhoChangesEveryThreeSecondsStartsNoSearchAfterAMinute) {
+  wide_.is_phase_sure = false;
+  for (int frames = 0; frames < 5000; ++frames) {
+    wide_.detail = frames / 90 % 2 == 0 ? 1 : 0.7F;
+    const int scans = wide_.CountScanFrames(1);
+    if (frames > 1800) ASSERT_EQ(scans, 0) << frames;
+  }
+}
+
+TEST_F(AutoFocusTest, WhoLeansToAndFroIsInFocusSoonHoweverOften) {
+  wide_.is_phase_sure = false;
+  wide_.depth_of_detail = 0.4F;
+  for (int i = 0; i < 60; ++i) {
+    wide_.subject_diopters = i % 2 == 0 ? 2 : 2.35F;
+    wide_.CountScanFrames(150);
+    EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.2) << i;
+  }
+}
+
+TEST_F(AutoFocusTest, WhoHasPlayedForAnHourAndThenStepsAwayIsInFocusAfterSomeSeconds) {
+  wide_.is_phase_sure = false;
+  for (int frames = 0; frames < 100'000; ++frames) {
+    wide_.detail = 1 + 0.3F * std::sin(frames / 300.0F) + 0.1F * std::sin(frames / 1100.0F);
+    wide_.Step();
+  }
+  wide_.subject_diopters += 0.6F;
+  wide_.CountScanFrames(450);
+  EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
+}
+
 // Nights have seven frames a second, and slow motion has 240.
 TEST_F(AutoFocusTest, WhoHasShownAllLooksAndThenStepsAwayIsInFocusAfterSomeSeconds) {
   for (const int frames_a_second : {7, 30, 240}) {
