@@ -66,6 +66,12 @@ class Sequence {
   // Somebody stands here and there before a background, and the laser sees only that.
   platform::Faults PlayPortrait();
 
+  // Ten minutes before somebody who plays, or a film.
+  platform::Faults PlayMinutes();
+
+  // Somebody stands still while the zoom changes the lens.
+  platform::Faults PlayZoom(bool has_background);
+
  private:
   enum class Deed { kNone, kTouch, kTrigger, kPhoto, kZoom };
 
@@ -142,6 +148,8 @@ class Sequence {
   int last_unready_ = 0;
   int blurred_frames_ = 0;
   int searching_frames_ = 0;
+  int searches_ = 0;
+  int frames_out_of_focus_ = 0;
   int rests_ = 0;
   float lens_before_photo_ = 0;
   int frames_of_photo_ = 0;
@@ -219,6 +227,36 @@ platform::Faults Sequence::PlayPortrait() {
   return {{"needless_search_%", faults_["needless_search_%"]},
           {"blurred_at_rest_%", faults_["blurred_at_rest_%"]},
           {"frames_to_focus", faults_["frames_to_focus"] / rests_}};
+}
+
+platform::Faults Sequence::PlayMinutes() {
+  constexpr int kMinutes = 10;
+  Rest();
+  const float detail = subject_.detail;
+  const int first_frame = frame_;
+  searches_ = frames_out_of_focus_ = 0;
+  while (frame_ - first_frame < Frames(60 * kMinutes)) {
+    subject_.detail = detail * random_.Factor(0.4F, 1);
+    for (int frames = Frames(random_.Factor(1, 8)); frames > 0; --frames) Step();
+  }
+  return {{"searches_a_minute", 1.0 * searches_ / kMinutes},
+          {"out_of_focus_%", 100.0 * frames_out_of_focus_ / (frame_ - first_frame)}};
+}
+
+platform::Faults Sequence::PlayZoom(bool has_background) {
+  constexpr int kChanges = 4;
+  if (has_background) background_ = random_.Between(0, 0.6F);
+  subject_.diopters = random_.Factor(1, 4);  // which both lenses can reach
+  Rest();
+  int changes_with_search = 0;
+  for (int i = 0; i < kChanges; ++i) {
+    searches_ = 0;
+    Zoom();
+    Rest();
+    changes_with_search += searches_ > 0;
+  }
+  return {{"searches_again_%", 100.0 * changes_with_search / kChanges},
+          {"blurred_at_rest_%", faults_["blurred_at_rest_%"]}};
 }
 
 // Half of them are farther than a metre, and some are as plain as a wall.
@@ -430,8 +468,10 @@ void Sequence::Judge(uint8_t state) {
   if (state == kPassiveScan && !was_searching) {
     if (last_search_ > last_change_ && error < kSharp) faults_["needless_search_%"] = 100;
     last_search_ = frame_;
+    ++searches_;
   }
   searching_frames_ += is_searching;
+  frames_out_of_focus_ += error > kBlurred && IsVisible();
   if (is_searching || error > kBlurred) last_unready_ = frame_;
   if (frames_of_photo_ > 0) {
     --frames_of_photo_;
@@ -493,6 +533,26 @@ void Portrait(benchmark::State& state, bool has_phase_detection) {
 }
 BENCHMARK_CAPTURE(Portrait, WithPhaseDetection, true)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(Portrait, ByContrastAlone, false)->Iterations(1)->Unit(benchmark::kSecond);
+
+void Minutes(benchmark::State& state, Unrest unrest) {
+  platform::PlaySequences(state, 200, [&](uint32_t seed, std::ostream* frames) {
+    return Sequence(seed, /*has_phase_detection=*/seed % 2 == 0, unrest, frames).PlayMinutes();
+  });
+}
+BENCHMARK_CAPTURE(Minutes, BeforeSomebodyWhoPlays, Unrest::kNone)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(Minutes, BeforeAFilm, Unrest::kWater)->Iterations(1)->Unit(benchmark::kSecond);
+
+void ZoomToAnotherLens(benchmark::State& state, bool has_phase_detection, Unrest unrest, bool has_background) {
+  platform::PlaySequences(state, 1000, [&](uint32_t seed, std::ostream* frames) {
+    return Sequence(seed, has_phase_detection, unrest, frames).PlayZoom(has_background);
+  });
+}
+BENCHMARK_CAPTURE(ZoomToAnotherLens, InADimRoom, true, Unrest::kDarkness, false)
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(ZoomToAnotherLens, BeforeABackgroundThatTheLaserSees, false, Unrest::kNone, true)
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace rezaz::z3a
