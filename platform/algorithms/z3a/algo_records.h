@@ -279,7 +279,7 @@ struct AeControllerInput : ThreeAInputHead {
   RealTimeFlashDeviceState flash_device_state;
   std::vector<AeSynchronizedFrame> synchronized_input;  // oldest first
   std::shared_ptr<AeAlgoInput> parsed_ae;               // null: not usable
-  // AutoExposure goes by the picture: it reads nothing of what the sensors beside the camera say.
+  // AutoExposure goes by the picture. Of what the sensors beside the camera say, it reads the ambient light alone.
   std::vector<MotionSampleResult<GyroSamplePacket>> gyro_samples;
   std::vector<MotionSampleResult<GravitySamplePacket>> gravity_samples;
   std::vector<MotionSampleResult<AccelerometerSamplePacket>> accelerometer_samples;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <utility>
 
@@ -23,6 +24,12 @@ using Torch = TorchAppliedResult::State;
 // dark by so many stops.
 constexpr double kDarkestWithoutFlash = 1100;  // ms times gain
 constexpr double kFlashShortfall = 2;
+
+// So many times darker may a scene well be than the light on the phone says.
+constexpr double kAmbientDoubt = 8;
+
+// A hand on the sensor hides light that the scene has, so the most that was known counts. Each frame leaves this of it.
+constexpr double kAmbientKept = 0.999;
 
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
@@ -68,6 +75,12 @@ uint8_t DescribeFlicker(std::optional<int32_t> mains_hz) {
 
 Torch GetTorch(const AeSynchronizedInput& frame) {
   return frame.torch_applied_result ? frame.torch_applied_result->state : Torch::kOff;
+}
+
+// How much light falls on the camera's side of the phone, in units of the sensor there. Nothing when none tells.
+std::optional<double> ReadAmbientLight(const AmbientLightData& data, CameraPosition position) {
+  const std::optional<AlsSample>& sample = position == CameraPosition::kRear ? data.rear : data.front;
+  return sample && sample->channels[0] > 0 ? std::optional(sample->channels[0] / sample->gain) : std::nullopt;
 }
 
 double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
@@ -171,6 +184,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   }
   session_->limits_ois_angle = config.enable_ois_angle_limit;
   if (const CameraCharacteristics* camera = config.camera_characteristics) {
+    session_->position = camera->module_spec.position;
     session_->has_flash = camera->flash.info.available;
     session_->most_flash_strength = camera->flash.single_strength_max_level;
     if (!camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0) {
@@ -198,6 +212,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
                             input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !is_torch);
   if (!roles || roles->is_seen()) Meter(input, request);
   PlanShot(input, request);
+  if (!request.locked) FollowAmbientLight(input.ambient_light);
   // A photo comes but once, and while exposure is locked, nothing is found.
   if (request.is_still_capture || request.locked) {
     double& most_compensation = session.scene.usual.most_compensation;
@@ -376,6 +391,21 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
       .compensation = led == Led::kPreflash ? 0 : request.compensation};  // which could hide what the photo needs
   session.shots.Add(shot);
   if (shot.shows_pattern) session.scene.loop = {};  // behind it, the scene may change
+}
+
+// By day after a night, the first frames would be white, which does not tell how much too bright they are. But a scene
+// has about as many times more light than the last one as falls on the phone. Frames know better, as soon as there are
+// any, and a dark one tells at once what the scene needs: so this only shortens the exposure.
+void AutoExposure::FollowAmbientLight(const AmbientLightData& data) {
+  Scene& scene = session_->scene;
+  const std::optional<double> light = ReadAmbientLight(data, session_->position);
+  if (!light || !session_->shots.AreAll(std::not_fn(&Shot::is_lit))) return;  // the sensor sees the LED, and is late
+  if (scene.loop.has_arrived()) {
+    scene.total_in_unit_light =
+        std::max(*scene.scene_total * *light, kAmbientKept * scene.total_in_unit_light.value_or(0));
+  } else if (!scene.scene_total && !session_->brightness_total && scene.total_in_unit_light) {
+    scene.usual.total = std::min(scene.usual.total, kAmbientDoubt * *scene.total_in_unit_light / *light);
+  }
 }
 
 // Light adds up, and the less of it there is, the more exposure it needs. What a place has more than the one where the

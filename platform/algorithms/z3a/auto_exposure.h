@@ -67,6 +67,7 @@ class AutoExposure final : public AeInterface {
     ExposureMeter meter;
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
+    std::optional<double> total_in_unit_light;  // the same if one unit of light fell on the phone, as its sensor counts
     LitExposure lit;
     std::optional<TorchExposure> torch;  // while the application has it on
     bool torch_fails = false;            // the last measured frame was to have its light, and had none
@@ -92,6 +93,7 @@ class AutoExposure final : public AeInterface {
     ExposureProgram program;
     AeStatsConfig stats_config;
     bool limits_ois_angle = false;
+    CameraPosition position = CameraPosition::kRear;
     bool has_flash = true;
     int32_t most_flash_strength = 0;   // of android.flash.strengthLevel
     double aperture = 2;               // f-number, of all exposures here; a frame by hand may have another
@@ -113,6 +115,7 @@ class AutoExposure final : public AeInterface {
   void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void PlanShot(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void FollowAmbientLight(const AmbientLightData& data) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   double FindTotalWithoutTorch() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SwitchTorch(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const

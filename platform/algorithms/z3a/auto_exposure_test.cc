@@ -215,6 +215,47 @@ TEST(AutoExposureTest, OpenedByDayAfterANightItIsSoonRightWithoutADetourAndTheOt
   }
 }
 
+// The phone's back may be in a shadow, or in the sun while the scene is not.
+TEST(AutoExposureTest, OpenedByDayAfterANightItBeginsNearlyRightWhereASensorSeesTheLight) {
+  constexpr float kNight = 0.005F, kDay = 20;
+  for (const float doubt : {0.5F, 1.0F, 2.0F}) {
+    Camera camera;
+    camera.light = camera.ambient_light = kNight;
+    const double by_night = camera.Run(60).total;
+    camera.ambient_light = kNight / 100;  // below a hand
+    camera.Run(10);
+    camera.ambient_light = kNight * doubt;
+    camera.Open();
+    EXPECT_EQ(camera.Step().total, by_night) << "what hardly changes is left alone";
+    camera.light = kDay;
+    camera.ambient_light = kDay * doubt;
+    camera.Open();
+    const double right = camera.FindRightTotal();
+    for (int i = 0; i < 20; ++i) EXPECT_NEAR(std::log2(camera.Step().total / right), 0, i < 6 ? 5 : 0.5) << i;
+  }
+}
+
+TEST(AutoExposureTest, LightOnThePhonesBackCountsNeitherForASelfieNorAfterFramesExposedByHand) {
+  constexpr float kDark = 0.01F, kWindow = 100;
+  Camera selfie;
+  selfie.Open(CameraPosition::kFront);
+  selfie.ambient_light = kDark;
+  const double right = selfie.Run(60).total;
+  selfie.ambient_light = kWindow;
+  selfie.Open(CameraPosition::kFront);
+  EXPECT_EQ(selfie.Step().total, right);
+
+  Camera camera;
+  camera.ambient_light = kDark;
+  camera.Run(60);
+  camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
+  camera.Run(20);
+  camera.ambient_light = kWindow;
+  camera.Step();
+  camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
+  EXPECT_NEAR(camera.Step().total, right, 0.05 * right);
+}
+
 TEST(AutoExposureTest, WhenTheTorchGoesOffElsewhereThePreviewIsSoonRightAndNeverWhite) {
   constexpr float kDark = 0.002F, kRoom = 0.5F, kDay = 30;
   for (const auto& [before, now] : {std::pair(kDark, kDark), {kDark, kRoom}, {kDark, kDay}, {kRoom, kDark}}) {

@@ -75,7 +75,8 @@ ExposureCamera::ExposureCamera() {
   Open();
 }
 
-void ExposureCamera::Open() {
+void ExposureCamera::Open(CameraPosition position) {
+  characteristics_.module_spec.position = position;
   ASSERT_TRUE(exposure_.ConfigureForSession({.sensor_mode = &mode_, .camera_characteristics = &characteristics_}).ok());
   first_ = number_;
 }
@@ -90,6 +91,7 @@ ExposureCamera::Frame ExposureCamera::Step() {
   AeControllerInput input;
   input.frame_number = number_;
   input.settings_view = &settings_;
+  if (ambient_light > 0) input.ambient_light.rear = AlsSample{.channels = {ambient_light}, .gain = 1};
   if (number_ - 1 <= pulse_frame_ + pulse_outlasts) input.flash_device_state.state = ANDROID_FLASH_STATE_FIRED;
   if (measured_ && number_ - kDelay >= first_) {
     auto frame = std::make_shared<AeSynchronizedInput>();

@@ -42,7 +42,7 @@ class ExposureCamera {
 
   ExposureCamera();
 
-  void Open();
+  void Open(CameraPosition position = CameraPosition::kRear);
 
   template <typename T>
   void Set(uint32_t tag, T value) {
@@ -62,6 +62,7 @@ class ExposureCamera {
   MeteredFrame::Colors colors;
   float light = 1;
   float speck = 1;          // as for MeteredFrame
+  float ambient_light = 0;  // on the phone; 0 where no sensor tells
   float led_light = 0.05F;  // of the torch and the preflash; a pulse has 1
   int pulse_outlasts = 0;   // its frame, by so many
   std::optional<RectF> touched;
