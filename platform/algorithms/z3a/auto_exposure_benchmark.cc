@@ -143,27 +143,17 @@ class Walk {
             {"went_astray_%", 100 * IsAstray()}};
   }
 
-  // By day after a night or a lamp, or the other way round, and a photo soon after. The preview blinks if it is plainly
-  // too bright and plainly too dark on its way.
+  // By day after a night or a lamp, or the other way round.
   platform::Faults JudgeOpening() {
-    constexpr int kFramesToPhoto = 10;
-    constexpr int kFramesOfFirstSecond = 30;
     const float dark = dice_.BetweenStops(-6, -1), bright = dice_.BetweenStops(1, 7);
-    const bool is_day = dice_.Pick(2) == 0;
-    SeeColors();
-    camera_.light = is_day ? dark : bright;
-    Play("before", 60);
-    camera_.light = is_day ? bright : dark;
-    place_ = dice_.Between(0, 80);
-    camera_.Open();
-    BeginToJudge();
-    Play("opens", kFramesToPhoto);
-    const float photo = exposure_ - right_;
-    Play("opened", kFramesOfFirstSecond - kFramesToPhoto);
-    return {{"photo_too_dark_%", 100 * (photo < -kPlain)},
-            {"photo_too_bright_%", 100 * (photo > kPlain)},
-            {"blinks_%", 100 * (too_dark_ > kPlain && too_bright_ > kPlain)},
-            {"frames_off", frames_off_}};
+    return dice_.Pick(2) == 0 ? OpenAnew(dark, bright) : OpenAnew(bright, dark);
+  }
+
+  // By day after a night. A light sensor tells, but is off by a stop or two, and sometimes below a hand.
+  platform::Faults JudgeMorning() {
+    senses_light_ = true;
+    const float night = dice_.BetweenStops(-7, -6);
+    return OpenAnew(night, night * dice_.BetweenStops(12, 14));
   }
 
   // With a stop more than usual, which washes more out. The preview dips or flashes if it gets plainly darker or
@@ -179,6 +169,34 @@ class Walk {
   }
 
  private:
+  // In other light, and a photo is taken soon. The preview blinks if it is plainly too bright and plainly too dark on
+  // its way.
+  platform::Faults OpenAnew(float light_before, float light) {
+    constexpr int kFramesToPhoto = 10;
+    constexpr int kFramesOfFirstSecond = 30;
+    SeeColors();
+    ComeTo(light_before);
+    Play("before", 60);
+    ComeTo(light);
+    place_ = dice_.Between(0, 80);
+    camera_.Open();
+    BeginToJudge();
+    Play("opens", kFramesToPhoto);
+    const float photo = exposure_ - right_;
+    Play("opened", kFramesOfFirstSecond - kFramesToPhoto);
+    return {{"photo_too_dark_%", 100 * (photo < -kPlain)},
+            {"photo_too_bright_%", 100 * (photo > kPlain)},
+            {"blinks_%", 100 * (too_dark_ > kPlain && too_bright_ > kPlain)},
+            {"frames_off", frames_off_}};
+  }
+
+  void ComeTo(float light) {
+    constexpr float kBelowHand = 0.01F;
+    camera_.light = light;
+    if (!senses_light_) return;
+    camera_.ambient_light = light * dice_.BetweenStops(-2, 2) * (dice_.Pick(10) == 0 ? kBelowHand : 1);
+  }
+
   // `advance` gets the share that is over.
   void Play(const char* name, int frames, const std::function<void(float)>& advance = nullptr) {
     for (int i = 1; i <= frames; ++i) {
@@ -284,6 +302,7 @@ class Walk {
   Panorama panorama_;
   ExposureCamera camera_;
   float place_ = 0;  // in the panorama, in cells
+  bool senses_light_ = false;
   float passer_ = -100, passer_width_ = 1, passer_light_ = 0;
   bool knows_right_ = false;  // which takes long to find
 
@@ -307,6 +326,12 @@ void ExposureAfterOpening(benchmark::State& state) {
                           [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgeOpening(); });
 }
 BENCHMARK(ExposureAfterOpening)->Iterations(1)->Unit(benchmark::kSecond);
+
+void ExposureByDayAfterANight(benchmark::State& state) {
+  platform::PlaySequences(state, 2000,
+                          [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgeMorning(); });
+}
+BENCHMARK(ExposureByDayAfterANight)->Iterations(1)->Unit(benchmark::kSecond);
 
 void ExposureOfBrightPans(benchmark::State& state) {
   platform::PlaySequences(state, 2000,
