@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -8,6 +9,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/android/utils.h"
 
 namespace host {
 namespace {
@@ -40,16 +42,33 @@ Area TakeOval(const std::vector<std::string>& properties) {
   return mean;
 }
 
-TEST(RectificationTest, TheFaceIsNarrowerAndAsHighAsBefore) {
-  const Area drawn = TakeOval({kPortrait, kDebug + "rectiface_controller.mode=0"});
-  EXPECT_NEAR(drawn.width, 0.24, 0.01);
-  const Area rectified = TakeOval({kPortrait});
+// The scene with an oval at the right, a fifth of the picture wide.
+std::string DrawFaceAtTheSide() {
+  constexpr int kWidth = 320, kHeight = 240;
+  std::string picture = fmt::format("P6 {} {} 255\n", kWidth, kHeight);
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < kWidth; ++x) {
+      picture += std::hypot((x - 272) / 32., (y - 120) / 44.) < 1 ? "\xBE\x87\x69" : "\x6E\x6E\x6E";
+    }
+  }
+  const std::string path = testing::TempDir() + "face_at_the_side.ppm";
+  CHECK(android::base::WriteStringToFile(picture, path));
+  return "vendor.camera.sim.scene=" + path;
+}
+
+TEST(RectificationTest, AFaceAtTheSideIsNarrowerAndAsHighAsBefore) {
+  const std::string scene = DrawFaceAtTheSide();
+  const Area drawn = TakeOval({scene, kDebug + "rectiface_controller.mode=0"});
+  EXPECT_NEAR(drawn.width, 0.2, 0.01);
+  const Area rectified = TakeOval({scene});
   EXPECT_GT(rectified.width, 0.87 * drawn.width);
-  EXPECT_LT(rectified.width, 0.95 * drawn.width);
+  EXPECT_LT(rectified.width, 0.93 * drawn.width);
   EXPECT_NEAR(rectified.height, drawn.height, 0.02 * drawn.height);
-  const Area bypassed = TakeOval({kPortrait, kDebug + "bypass_rectiface=true"});
+  const Area bypassed = TakeOval({scene, kDebug + "bypass_rectiface=true"});
   EXPECT_NEAR(bypassed.width, drawn.width, 0.01 * drawn.width);
 }
+
+TEST(RectificationTest, AFaceInTheMiddleStaysAsWideAsItIs) { EXPECT_NEAR(TakeOval({kPortrait}).width, 0.24, 0.005); }
 
 TEST(RectificationTest, WithoutAFaceTheMeshMovesNothing) {
   LoadedDevice device;

@@ -180,7 +180,7 @@ extern const NodeKind kSnapshotEsp;
 extern const NodeKind kVideoEsp;
 // Steadies the picture by the gyroscope.
 extern const NodeKind kEis;
-// Draws the faces of a wide picture narrower.
+// Draws the faces at the sides of a wide picture narrower.
 extern const NodeKind kRectiface;
 // Maps how the picture has moved since the frame before.
 extern const NodeKind kIlk;

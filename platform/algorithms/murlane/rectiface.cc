@@ -1,5 +1,5 @@
-// The rectifying node. Near each face it moves the picture together sideways, so that a face which a wide lens has
-// drawn out comes out a tenth narrower, and as high as before.
+// The rectifying node. A wide lens draws a face wider, the further to the side it stands. Near such a face this moves
+// the picture together sideways, so that it comes out with its own width, and as high as before.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -16,6 +16,9 @@ namespace {
 constexpr CameraMetadataTagId kSensorCrop = 1;
 constexpr CameraMetadataTagId kCameraId = 13;
 constexpr CameraMetadataTagId kMesh = 14;
+constexpr CameraMetadataTagId kFocalLength = 21;
+constexpr CameraMetadataTagId kSensorWidth = 23;
+constexpr CameraMetadataTagId kActiveArraySize = 24;
 constexpr CameraMetadataTagId kStartOfExposure = 54;
 constexpr CameraMetadataTagId kFaceRectangles = 66;
 constexpr CameraMetadataTagId kFaceIds = 67;
@@ -28,9 +31,10 @@ constexpr std::string_view kPorts[] = {"frame_in", "frame_in_follower", "externa
 constexpr float kMeshWidth = 8191;
 constexpr float kMeshHeight = 6143;
 
-constexpr float kStretch = 0.1f;
+constexpr float kMostStretch = 0.2f;  // An ultra-wide lens has more, but the things beside the face pay for it.
 constexpr float kFullyWithin = 0.6f;  // these two in widths of the face, from its middle
 constexpr float kNoneBeyond = 1.2f;
+constexpr float kNearBorder = 0.4f;    // in widths of the face, too
 constexpr float kGrowingTime = 250e6;  // nanoseconds until a face is fully rectified
 constexpr uint8_t kHalf = 128;
 
@@ -40,14 +44,29 @@ struct Face {
     const float dx = frame_x - x;
     const float distance = std::hypot(dx, (frame_y - y) / aspect_ratio) / width;
     const float weight = std::clamp((kNoneBeyond - distance) / (kNoneBeyond - kFullyWithin), 0.0f, 1.0f);
-    return kStretch * weight * dx;
+    // Nothing can be fetched from beyond the border.
+    const float to_border = std::min(frame_x, 1 - frame_x) / (kNearBorder * width);
+    return stretch * weight * std::min(to_border, 1.0f) * dx;
   }
 
   float x;
   float y;
   float width;
   float aspect_ratio;  // of the frame
+  float stretch;       // by what share the lens has drawn it too wide for its height
 };
+
+// Of a face at that pixel of the sensor. A lens draws it out by 1 / cos of its angle, sideways and in height.
+float GetStretch(const TaggedValues& data, float x, float y) {
+  const std::span<const int32_t> array = data.Get<int32_t>(kActiveArraySize);
+  const float focal_length = data.GetFirst<float>(kFocalLength).value_or(0);
+  if (array.size() != 2 || array[0] <= 0 || focal_length <= 0) return 0;
+  const float pixel = data.GetFirst<float>(kSensorWidth).value_or(0) / static_cast<float>(array[0]);
+  const auto draw_out = [&](float place, int32_t size) {
+    return std::hypot(1.0f, (place - static_cast<float>(size) / 2) * pixel / focal_length);
+  };
+  return std::clamp(draw_out(x, array[0]) / draw_out(y, array[1]) - 1, 0.0f, kMostStretch);
+}
 
 // By their ids.
 std::map<int32_t, Face> GetFaces(const TaggedValues& data) {
@@ -63,10 +82,13 @@ std::map<int32_t, Face> GetFaces(const TaggedValues& data) {
   for (size_t i = 0; i + 4 <= corners.size() && i / 4 < ids.size(); i += 4) {
     const float face_width = corners[i + 2] - corners[i];
     if (face_width <= 0) continue;
-    faces[ids[i / 4]] = {.x = ((corners[i] + corners[i + 2]) / 2 - left) / width,
-                         .y = ((corners[i + 1] + corners[i + 3]) / 2 - top) / height,
+    const float x = (corners[i] + corners[i + 2]) / 2;
+    const float y = (corners[i + 1] + corners[i + 3]) / 2;
+    faces[ids[i / 4]] = {.x = (x - left) / width,
+                         .y = (y - top) / height,
                          .width = face_width / width,
-                         .aspect_ratio = width / height};
+                         .aspect_ratio = width / height,
+                         .stretch = GetStretch(data, x, y)};
   }
   return faces;
 }

@@ -1,5 +1,6 @@
 #include "rezaz/controllers/rectiface/murlane_rectiface_controller.h"
 
+#include <cmath>
 #include <future>
 #include <limits>
 
@@ -86,9 +87,9 @@ class MurlaneRectifaceControllerTest : public testing::Test {
             .yuv_image = MakePicture(heap_)};
   }
 
-  // One in the middle, a fifth of the picture wide, and perhaps another at the left.
+  // One at the right, a fifth of the picture wide, and perhaps another at the left.
   static std::shared_ptr<rezaz_api::FaceDetectData> MakeFaces(size_t count = 1) {
-    std::vector<rezaz_api::DetectedFace> found = {{.id = 1, .rectangle = {1600, 1100, 2400, 1900}},
+    std::vector<rezaz_api::DetectedFace> found = {{.id = 1, .rectangle = {3100, 1100, 3900, 1900}},
                                                   {.id = 2, .rectangle = {100, 1100, 900, 1900}}};
     found.resize(count);
     const auto faces = std::make_shared<FaceDetectDataImpl>();
@@ -112,7 +113,7 @@ class MurlaneRectifaceControllerTest : public testing::Test {
   std::array<CameraCharacteristics, 2> characteristics_;
 };
 
-TEST_F(MurlaneRectifaceControllerTest, AFaceIsDrawnNarrowerLittleByLittleAndTheRestAsItIs) {
+TEST_F(MurlaneRectifaceControllerTest, AFaceAtTheSideIsDrawnNarrowerLittleByLittleAndTheRestAsItIs) {
   constexpr uint32_t kFirstFace = 7, kSecondFace = 17, kBypassed = 20;  // where that costs too much power
   MurlaneRectifaceController controller({});
   const auto context = *controller.CreateContext(MakeOptions());
@@ -128,12 +129,11 @@ TEST_F(MurlaneRectifaceControllerTest, AFaceIsDrawnNarrowerLittleByLittleAndTheR
     const auto strength_since = [&](uint32_t first) {
       return request == kBypassed || request < first ? 0 : std::min((request + 1 - first) * 33 / 250., 1.);
     };
-    const double strength = strength_since(kFirstFace);
-    // Two columns from the middle are a sixteenth of the width.
-    EXPECT_NEAR(mesh[kMiddleRow + 18], strength * 8192 / 16 / 10, 0.1) << request;
-    EXPECT_NEAR(mesh[kMiddleRow + 14], strength * -8192 / 16 / 10, 0.1) << request;
-    EXPECT_NEAR(mesh[kMiddleRow + 6], strength_since(kSecondFace) * 8192 / 16 / 10, 0.1) << request;
-    EXPECT_NEAR(mesh[0], 0, 0.01);
+    // Two columns from a face's middle are a sixteenth of the width. There the lens draws out by 1 / cos.
+    const double shift = (std::hypot(1, 0.5) - 1) * 8192 / 16;
+    EXPECT_NEAR(mesh[kMiddleRow + 26], strength_since(kFirstFace) * -shift, 0.1) << request;
+    EXPECT_NEAR(mesh[kMiddleRow + 6], strength_since(kSecondFace) * shift, 0.1) << request;
+    for (const int column : {0, 16, 32}) EXPECT_NEAR(mesh[kMiddleRow + column], 0, 0.01) << request;
     EXPECT_THAT(std::span(mesh).subspan(mesh.size() / 2), Each(FloatNear(0, 0.01f)));
   }
 }
