@@ -179,18 +179,38 @@ TEST(TuningStagesTest, EdgesAreSharpenedUnlessTheRequestSaysOtherwise) {
 TEST(DynamicShadingTest, EachVersionTakesATintOut) {
   for (const std::string_view parameters :
        {"davad_version: DAVAD_RUZ", "davad_version: DAVAD_RUZ_PRO", "davad_version: DAVAD_V3", "enable_davad: false"}) {
-    LoadedDevice device(
-        kTablet, GreyWall({"vendor.camera.sim.tint=0.1", "vendor.camera.debug.request_sensor_binning=true",
-                           "vendor.camera.debug.davad.debug_enable=true", "vendor.camera.debug.davad.debug_latch=1"}));
+    LoadedDevice device(kTablet, GreyWall({"vendor.camera.sim.tint=0.1", "vendor.camera.debug.davad.debug_enable=true",
+                                           "vendor.camera.debug.davad.debug_latch=1"}));
     ASSERT_TRUE(android::base::WriteStringToFile(
         fmt::format("duration_frames: 1 debug_parameters {{ {} }}", parameters), DataPath("debug_config.txt")));
-    const std::array<double, 4> red = Corners(device.Open(0, {"yuv:640x480"})->TakeSeries(8).back().image(), 0);
+    const std::array<double, 4> red = Corners(device.Open(0, {"yuv:1024x768"})->TakeSeries(8).back().image(), 0);
     if (parameters.starts_with("davad_version")) {
       EXPECT_THAT(red, Each(DoubleNear(1, 0.045))) << parameters;
     } else {
       EXPECT_THAT(red, Each(testing::Lt(0.92)));
     }
   }
+}
+
+// Blue, and pale towards the sea: each of the scene's rows has one colour.
+TEST(DynamicShadingTest, ASkyIsNotTakenForATint) {
+  constexpr int kWidth = 64, kHeight = 48, kHorizon = 24;
+  std::string scene = fmt::format("P6 {} {} 255\n", kWidth, kHeight);
+  for (int y = 0; y < kHeight; ++y) {
+    const std::string sky = {static_cast<char>(80 + 5 * y), static_cast<char>(130 + 4 * y), static_cast<char>(200 + y)};
+    for (int x = 0; x < kWidth; ++x) scene += y < kHorizon ? sky : "\x30\x60\x70";
+  }
+  const std::string path = testing::TempDir() + "sky.ppm";
+  ASSERT_TRUE(android::base::WriteStringToFile(scene, path));
+
+  LoadedDevice device(kTablet, Plain({"vendor.camera.sim.scene=" + path}));
+  const Image image = device.Open(0, {"yuv:640x480"})->TakeSeries(8).back().image();
+  const auto red_over_blue = [&](double left) {
+    const Rgb codes = Codes(image, {left, 0.35, 0.05, 0.1});
+    return ToLinear(codes[0]) / ToLinear(codes[2]);
+  };
+  EXPECT_NEAR(red_over_blue(0) / red_over_blue(0.475), 1, 0.06);
+  EXPECT_NEAR(red_over_blue(0.95) / red_over_blue(0.475), 1, 0.06);
 }
 
 TEST(TuningSelectionTest, TwoOpenCamerasEachHaveTheirOwnAndARecordingHasTheVideoFile) {
