@@ -210,6 +210,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const bool is_torch = frame != nullptr && GetTorch(*frame) == Torch::kOn;
   session.shots.NoticeFlash(input.frame_number,
                             input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !is_torch);
+  AimHistogram(input);
   if (!roles || roles->is_seen()) Meter(input, request);
   PlanShot(input, request);
   if (!request.locked) FollowAmbientLight(input.ambient_light);
@@ -300,6 +301,13 @@ RectF AutoExposure::FindShownArea(const AeControllerInput& input) const {
   return is_inside ? shown : window;
 }
 
+// Also for a lens that is not seen: once it is, its first frames tell of the view that it takes over.
+void AutoExposure::AimHistogram(const AeControllerInput& input) {
+  if (input.parsed_ae == nullptr) return;
+  rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
+  histogram.crop = ToHistogramRegion(FindShownArea(input), histogram.crop.image_size());
+}
+
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
@@ -312,12 +320,9 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
 
   const double measured_total = TotalThrough(session_->aperture, *frame->sensor_properties);
   Scene& scene = session_->scene;
-  const RectF shown = FindShownArea(input);
-  rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
-  histogram.crop = ToHistogramRegion(shown, histogram.crop.image_size());
   ExposureMeter other_meter;  // for what says little about the scene by its own light
   ExposureMeter& meter = shot.led == Led::kOff && !shot.is_manual ? scene.meter : other_meter;
-  const std::optional<MeterReading> reading = meter.Read(*input.parsed_ae, shown);
+  const std::optional<MeterReading> reading = meter.Read(*input.parsed_ae, FindShownArea(input));
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
   if (IsTraced()) TraceWish(input.camera_id, measured_total, *reading);
 

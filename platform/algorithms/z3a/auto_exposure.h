@@ -109,6 +109,7 @@ class AutoExposure final : public AeInterface {
 
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AimHistogram(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowManual(const Shot& shot, double measured_total, const MeterReading& reading)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
