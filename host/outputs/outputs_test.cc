@@ -161,9 +161,10 @@ TEST_P(EitherCompressor, AnUltraHdrFileIsAPlainPhotoWhoseGainMapLiftsTheHighligh
   EXPECT_EQ(curved.result->Get<uint8_t>(ANDROID_TONEMAP_MODE)[0], ANDROID_TONEMAP_MODE_FAST);
   session->Set({"android.tonemap.mode=1"});
 
-  session->SetExposure(20'000'000);
+  session->SetExposure(18'000'000);  // White is all but saturated.
   const Image gainmap = DecodeImage(Exiftool(session->Take().files.at(1), "-b -MPImage2"));
   EXPECT_GT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).luma, 200);
+  EXPECT_LT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).noise, 3);
   EXPECT_LT(MeasurePatch(gainmap, ChartPatchArea(kMidGreyPatch)).luma, 5);
 }
 

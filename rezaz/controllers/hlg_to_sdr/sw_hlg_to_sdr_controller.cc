@@ -14,7 +14,8 @@ namespace {
 constexpr uint32_t kGainmapShift = 2;
 constexpr int kCellSide = 1 << kGainmapShift;
 constexpr float kPeak = 1000.f / 203;  // in SDR whites, as all light below
-constexpr float kKnee = 0.8f;
+constexpr float kBrightest = 2.5f;     // what the HLG tone curve makes of white
+constexpr float kKnee = 0.7f;          // above which it stretches
 constexpr float kOffset = GainmapMetadata().offset_sdr;
 
 struct Rgb {
@@ -50,12 +51,11 @@ float HlgToSceneLight(float signal) {
 }
 float ToDisplayLight(float scene_light) { return kPeak * std::pow(scene_light, 1.2f); }
 
-// Leaves the knee with a slope of 1, and takes the peak to 1.
+// Undoes that stretch, which grows with the square of the distance from the knee.
 float Compress(float light) {
   if (light <= kKnee) return light;
-  constexpr float kSlope = (kPeak - kKnee) / (1 - kKnee);
-  const float share = (light - kKnee) / (kPeak - kKnee);
-  return kKnee + (1 - kKnee) * share * kSlope / (1 + (kSlope - 1) * share);
+  constexpr float kStretch = (kBrightest - 1) / ((1 - kKnee) * (1 - kKnee));
+  return std::min(kKnee + (std::sqrt(1 + 4 * kStretch * (light - kKnee)) - 1) / (2 * kStretch), 1.f);
 }
 
 // Takes each channel by itself, as a camera's own SDR tone curve would.
@@ -66,7 +66,7 @@ float ToSrgbCode(float light) {
 }
 
 // 0 to 255.
-float ToGainmapValue(float ratio) { return 255 * std::log2(std::max(ratio, 1.f)) / std::log2(kPeak); }
+float ToGainmapValue(float ratio) { return 255 * std::log2(std::max(ratio, 1.f)) / std::log2(kBrightest); }
 
 uint8_t ToByte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5f, 0.f, 255.f)); }
 
@@ -94,7 +94,7 @@ class SwHlgToSdrContext : public HlgToSdrContext {
       for (int x = 0; x < cells.width; ++x) row[x] = ToByte(gains[x] / (kCellSide * kCellSide));
       std::ranges::fill(gains, 0);
     }
-    *output.metadata = {.max_content_boost = kPeak, .hdr_capacity_max = kPeak};
+    *output.metadata = {.max_content_boost = kBrightest, .hdr_capacity_max = kBrightest};
     return OkStatus();
   }
 
@@ -140,7 +140,7 @@ class SwHlgToSdrContext : public HlgToSdrContext {
   const Table display_light_{1, ToDisplayLight};
   const Table sdr_light_{1, HlgToSdrLight};
   const Table srgb_code_{1, ToSrgbCode};
-  const Table gainmap_value_{kPeak, ToGainmapValue};
+  const Table gainmap_value_{kBrightest, ToGainmapValue};
 };
 
 }  // namespace

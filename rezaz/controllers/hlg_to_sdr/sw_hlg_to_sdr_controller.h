@@ -1,5 +1,5 @@
 // Converts on the processor. The picture is taken as shown with a peak of 1000 nits, of which 203 are SDR white; the
-// SDR picture has Display-P3 primaries and the sRGB curve, and squeezes what is brighter than 0.8 into the rest. The
+// SDR picture has Display-P3 primaries and the sRGB curve, and squeezes what is brighter than 0.7 into the rest. The
 // tuning's HLG curve stretches the same highlights, so that the SDR picture looks like a plain photo of the scene.
 #pragma once
 

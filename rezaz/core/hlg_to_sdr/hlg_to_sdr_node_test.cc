@@ -11,9 +11,10 @@ namespace {
 
 constexpr Size kSize = {16, 4};
 
-// Four cells of four by four: a grey of 38 %, which is 26 nits, SDR white at 75 %, the peak, and a red.
+// Four cells of four by four: a grey of 38 %, which is 26 nits, SDR white at 75 %, the brightest that the tone curve
+// makes, and a red.
 std::shared_ptr<Image> MakeHlgImage() {
-  constexpr float kCells[4][3] = {{0.38, 0.5, 0.5}, {0.75, 0.5, 0.5}, {1, 0.5, 0.5}, {0.3, 0.46, 0.65}};
+  constexpr float kCells[4][3] = {{0.38, 0.5, 0.5}, {0.75, 0.5, 0.5}, {0.895, 0.5, 0.5}, {0.3, 0.46, 0.65}};
   const auto image = OutputAllocator().MakeFinishedImage(*ImageFormat::Make(kSize, HalPixelFormat::YCBCR_P010));
   for (int i = 0; i < 3 * kSize.area(); ++i) {
     const int x = i % 16, y = i / 16 % 4, component = i / 64, step = component == 0 ? 1 : 2;
@@ -34,7 +35,7 @@ TEST(HlgToSdrNode, TheGainMapRestoresWhatTheSdrPictureLacks) {
   const Image& sdr = *fed.Last<Image>(node->sdr_image());
   const Image& gainmap = *fed.Last<Image>(node->gainmap());
   const auto& metadata = *fed.Last<GainmapMetadata>(node->gainmap_metadata());
-  constexpr double kNits[] = {26.2, 203, 1000};
+  constexpr double kNits[] = {26.2, 203, 507};
   for (int cell = 0; cell < 3; ++cell) {
     const double light = std::pow((SampleOf(sdr, 0, 4 * cell, 0) / 255. + 0.055) / 1.055, 2.4);
     const double boost = std::pow(metadata.max_content_boost, SampleOf(gainmap, 0, cell, 0) / 255.);

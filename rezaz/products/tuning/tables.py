@@ -49,16 +49,13 @@ def srgb_curve():
 
 
 def hlg_curve():
-    """Shows what the sRGB curve shows, but with highlights of up to 1000 nits, where SDR white has 203. Their stretch
-    undoes the squeeze of the software HLG-to-SDR controller."""
-    peak, knee = 1000 / 203, 0.8
-    slope = (peak - knee) / (1 - knee)
+    """Shows what the sRGB curve shows, but with highlights of up to 2.5 times SDR white, which has 203 of HLG's 1000
+    nits; a steeper curve would show the sensor's noise. The software HLG-to-SDR controller undoes their stretch."""
+    knee, brightest = 0.7, 2.5
 
     def encode(light):
-        if light > knee:
-            share = (light - knee) / (1 - knee)
-            light = knee + (peak - knee) * share / (slope - (slope - 1) * share)
-        scene = (light / peak) ** (1 / 1.2)
+        light += (brightest - 1) * (max(light - knee, 0) / (1 - knee)) ** 2
+        scene = (light * 203 / 1000) ** (1 / 1.2)
         if scene <= 1 / 12:
             return math.sqrt(3 * scene)
         return min(0.17883277 * math.log(12 * scene - 0.28466892) + 0.55991073, 1)
