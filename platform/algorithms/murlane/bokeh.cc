@@ -1,5 +1,5 @@
 // Blurs what lies behind a person: here, all but the portrait scene's oval.
-#include <cstring>
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -48,20 +48,34 @@ std::optional<platform::Oval> FindSubject(const MappedFrame& image) {
                             static_cast<int>(frame.height[0]));
 }
 
+// Each pixel outside the subject becomes the mean of those around it that are outside, too, which are always a quarter
+// or more. With the subject's own, its colour would shine into the background.
 void BlurAround(const platform::Oval& subject, const MappedFrame& image) {
-  constexpr int kRadius = 4;
+  constexpr int kRadii = 240;  // in the height of a picture
   const MurFrame& frame = image.description();
-  const size_t stride = frame.stride[0];
-  const int width = static_cast<int>(frame.width[0]);
-  const int height = static_cast<int>(frame.height[0]);
-  uint8_t* const luma = image.plane(0);
-  std::vector<uint8_t> smooth(stride * frame.height[0]);
-  for (int y = 0; y < height; ++y) std::memcpy(&smooth[y * stride], luma + y * stride, frame.width[0]);
-  platform::BoxMean(smooth.data(), width, height, static_cast<int>(stride), kRadius);
-  for (int y = 0; y < height; ++y) {
-    for (int x = 0; x < width; ++x) {
-      if (!subject.Contains(x, y)) luma[y * stride + x] = smooth[y * stride + x];
-    }
+  const struct {
+    uint8_t* samples;
+    size_t stride;
+    int step;  // to the next sample, in bytes and in pixels of the picture
+  } channels[] = {{image.plane(0), frame.stride[0], 1},
+                  {image.plane(1), frame.stride[1], 2},
+                  {image.plane(1) + 1, frame.stride[1], 2}};
+  for (const auto& [samples, stride, step] : channels) {
+    const int width = static_cast<int>(frame.width[0]) / step;
+    const int height = static_cast<int>(frame.height[0]) / step;
+    const auto for_each_outside = [&](const auto& work) {
+      for (int y = 0; y < height; ++y) {
+        for (int x = 0; x < width; ++x) {
+          if (!subject.Contains(x * step, y * step)) work(samples[y * stride + x * step], size_t{1} * y * width + x);
+        }
+      }
+    };
+    std::vector<uint8_t> means(size_t{1} * width * height);
+    std::vector<uint8_t> shares(means.size());
+    for_each_outside([&](uint8_t sample, size_t i) { means[i] = sample, shares[i] = 255; });
+    for (std::vector<uint8_t>* const plane : {&means, &shares})
+      platform::BoxMean(plane->data(), width, height, width, std::max(height / kRadii, 1));
+    for_each_outside([&](uint8_t& sample, size_t i) { sample = std::min(means[i] * 255 / shares[i], 255); });
   }
 }
 

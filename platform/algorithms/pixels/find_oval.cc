@@ -103,12 +103,6 @@ struct Spread {
 
 }  // namespace
 
-bool Oval::Contains(int x, int y) const {
-  const float across = (x + 0.5f - left) / width * 2 - 1;
-  const float down = (y + 0.5f - top) / height * 2 - 1;
-  return across * across + down * down <= 1;
-}
-
 std::optional<Oval> FindOval(const uint8_t* chroma, int stride, int width, int height) {
   const int columns = width / kCellSide;
   const int rows = height / kCellSide;

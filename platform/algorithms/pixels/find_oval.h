@@ -13,7 +13,12 @@ struct Oval {
   int width = 0;
   int height = 0;
 
-  bool Contains(int x, int y) const;
+  // Inline, since it is asked of each pixel.
+  bool Contains(int x, int y) const {
+    const float across = (x + 0.5f - left) / width * 2 - 1;
+    const float down = (y + 0.5f - top) / height * 2 - 1;
+    return across * across + down * down <= 1;
+  }
 };
 
 // `chroma` is the second plane of a semi-planar image of that size, in either order. Nothing stands for a picture
