@@ -1,6 +1,7 @@
 // Blurs what lies behind a person: here, all but the portrait scene's oval.
 #include <algorithm>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "platform/algorithms/murlane/node_kind.h"
@@ -15,6 +16,7 @@ constexpr std::string_view kPhaseDetection = "pd_input";
 constexpr std::string_view kSecondInput = "yuv_secondary";
 constexpr std::string_view kOutput = "yuv_output";
 constexpr std::string_view kDepthMap = "depth_map_output";
+constexpr CameraMetadataTagId kFocalLengthMm = 21;
 
 bool Accepts(std::string_view port, const MurFrame* frame) {
   if (port == kDepthMap) return frame == nullptr || (frame->format == kMurFormatGray8 && frame->num_planes == 1);
@@ -88,12 +90,23 @@ class BackgroundBlur : public NodeAlgorithm {
     if (input == nullptr || output == nullptr) return;
     CopyScaled(*input, *output, /*plane=*/0, /*channels=*/1);
     CopyScaled(*input, *output, /*plane=*/1, /*channels=*/2);
-    const std::optional<platform::Oval> subject = FindSubject(*output);
+    const std::optional<platform::Oval> subject = Follow(FindSubject(*output), inputs, output->description());
     if (subject) BlurAround(*subject, *output);
     if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) DrawDepth(subject, output->description(), *map);
   }
 
  private:
+  using View = std::tuple<std::optional<float>, uint32_t, uint32_t>;  // the lens, by its focal length, and the size
+
+  // Who is missed in a few frames is still there. Else the background would flash up sharp.
+  std::optional<platform::Oval> Follow(const std::optional<platform::Oval>& found, const FrameInputs& inputs,
+                                       const MurFrame& picture) {
+    constexpr int64_t kMostMissed = 10;  // frames
+    const View view(inputs.data.GetFirst<float>(kFocalLengthMm), picture.width[0], picture.height[0]);
+    if (found || view != last_.view || inputs.frame - last_.frame > kMostMissed) last_ = {found, inputs.frame, view};
+    return last_.subject;
+  }
+
   // Near is bright.
   static void DrawDepth(const std::optional<platform::Oval>& subject, const MurFrame& picture, const MappedFrame& map) {
     const MurFrame& frame = map.description();
@@ -106,6 +119,12 @@ class BackgroundBlur : public NodeAlgorithm {
       }
     }
   }
+
+  struct {
+    std::optional<platform::Oval> subject;
+    int64_t frame = 0;
+    View view;
+  } last_;
 };
 
 }  // namespace

@@ -13,11 +13,12 @@ namespace {
 // A dark, coloured oval before stripes of two colours, each 1/240 of the height wide.
 class Portrait {
  public:
-  explicit Portrait(int height) : width_(height * 4 / 3), height_(height), samples_(stride_ * height * 3 / 2) {
+  explicit Portrait(int height, bool has_subject = true)
+      : width_(height * 4 / 3), height_(height), samples_(stride_ * height * 3 / 2) {
     for (int y = 0; y < height; ++y) {
       for (int x = 0; x < width_; ++x) {
         const int side = x / (height / 240) % 2 == 0 ? 1 : -1;
-        const bool is_subject = IsInOval(x, y, 1);
+        const bool is_subject = has_subject && IsInOval(x, y, 1);
         Luma(x, y) = is_subject ? 40 : 150 + 20 * side;
         Chroma(x, y)[0] = is_subject ? 90 : 128 + 10 * side;
         Chroma(x, y)[1] = is_subject ? 190 : 128 - 10 * side;
@@ -78,6 +79,25 @@ TEST(VideoBokehNode, StripesMergeWithEachOtherButNotWithTheSubject) {
     EXPECT_LT(portrait.GetUnevenness(1.02f), 25) << height;
     EXPECT_LT(portrait.GetUnevenness(1.2f), 6) << height;
   }
+  MurNodeDestroy(node);
+}
+
+TEST(VideoBokehNode, TheBackgroundStaysBlurredWhenTheSubjectIsMissedInAFewFrames) {
+  void* const node = MurNodeCreate(MurNodeType::kVideoBokehNode);
+  const auto blurs = [&](int64_t number, int height, bool has_subject) {
+    Portrait portrait(height, has_subject);
+    const MurFrame frame = portrait.Describe();
+    EXPECT_TRUE(MurNodeBindFrame(node, "yuv_primary", number, &frame));
+    EXPECT_TRUE(MurNodeBindFrame(node, "yuv_output", number, &frame));
+    MurNodeHALCallProcessFrame(node, number);
+    return portrait.GetUnevenness(1.2f) < 6;
+  };
+  EXPECT_FALSE(blurs(0, 480, false));
+  EXPECT_TRUE(blurs(1, 480, true));
+  EXPECT_TRUE(blurs(11, 480, false));
+  EXPECT_FALSE(blurs(12, 480, false));
+  EXPECT_TRUE(blurs(13, 480, true));
+  EXPECT_FALSE(blurs(14, 960, false));  // where it was in another picture does not count
   MurNodeDestroy(node);
 }
 
