@@ -65,11 +65,11 @@ struct Axis {
     return is_backwards ? Span{out_size - span.end, out_size - span.begin} : span;
   }
 
-  // Which pixel of a picture each position shows. The middle `shown` of them fill the array.
-  std::vector<int> SourcePositions(int picture_size, double shown) const {
-    const double first = (picture_size - shown) / 2;
+  // Where the `side` pixels of a picture begin that each position shows. The middle `shown` of them fill the array.
+  std::vector<int> SourcePositions(int picture_size, double shown, int side) const {
+    const double first = (picture_size - shown) / 2 - (side - 1) / 2.0;
     return Map<int>(
-        [&](int i) { return std::clamp(first + Unmagnified(i) * shown / array_size, 0.0, picture_size - 1.0); });
+        [&](int i) { return std::clamp<double>(first + Unmagnified(i) * shown / array_size, 0, picture_size - side); });
   }
 
   int EvenOutputPixels(double array_pixels) const {
@@ -217,11 +217,14 @@ void Scene::Resample() {
     shown_width = scale * x.array_size;
     shown_height = scale * y.array_size;
   }
-  const std::vector<int> columns = x.SourcePositions(picture_.width, shown_width);
-  const std::vector<int> rows = y.SourcePositions(picture_.height, shown_height);
+  // A binning sensor's pixel gathers light from twice its width, so that each colour sees all of the picture.
+  const double pixel = shown_width * x.size / (x.magnification * x.array_size * x.out_size);  // of the picture
+  const int side = pixel > 1.01 ? std::lround(std::min(2 * pixel, shown_height)) : 1;
+  const std::vector<int> columns = x.SourcePositions(picture_.width, shown_width, side);
+  const std::vector<int> rows = y.SourcePositions(picture_.height, shown_height, side);
   for_each_row([&](int row, uint16_t* out) {
-    SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], columns, ColorsOfRow(row, window_.order),
-                     options_.shading, out);
+    SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], picture_.width, side, columns,
+                     ColorsOfRow(row, window_.order), options_.shading, out);
   });
 }
 

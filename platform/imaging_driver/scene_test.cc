@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
 #include <zlib.h>
 
 #include <complex>
@@ -9,6 +10,7 @@
 #include <numeric>
 
 #include "platform/android/properties.h"
+#include "platform/android/utils.h"
 #include "rezaz/api/algo/three_a/white_balance_metadata.h"
 
 namespace imaging_driver {
@@ -232,6 +234,22 @@ TEST(Scene, TheSpiralsEdgeTellsTheMagnification) {
     const double zoom = 2 * 360.0 / 1280 / std::pow(64, turns);
     EXPECT_NEAR((zoom < 0.35 ? zoom * 64 : zoom) / magnification, 1, 0.01);
   }
+}
+
+TEST(Scene, ThinLinesAreGreyToASensorThatBins) {
+  const std::string path = testing::TempDir() + "lines." + std::to_string(getpid()) + ".ppm";
+  std::string picture = "P6 656 496 255 ";
+  for (int y = 0; y < 496; ++y) {
+    for (int x = 0; x < 656; ++x) picture.append(3, x % 8 < 2 || y % 8 < 2 ? '\0' : '\xFF');
+  }
+  ASSERT_TRUE(android::base::WriteStringToFile(picture, path));
+  const RawFramePtr frame =
+      Scene({.scene = path, .shading = false}).Capture({0, 0, 656, 496, 328, 248, 656, 496}, kBright, 1, {}, {});
+  for (int color = 0; color < 3; ++color) {
+    const double white = 959 * Rgb{0.5f, 1, 0.62f}[color];
+    EXPECT_NEAR(MeasureInside(*frame, {0, 0, 1, 1}, color).mean / white, 0.75 * 0.75, 0.01) << color;
+  }
+  unlink(path.c_str());
 }
 
 TEST(Scene, AMagnifiedViewShowsTheMiddleOfThePicture) {

@@ -42,10 +42,18 @@ void ExposeRun(const RowExposure exposure, const RunPattern& __restrict pattern,
 
 }  // namespace
 
-void SamplePictureRow(const std::array<float, 3>* picture_row, std::span<const int> columns, const RowColors& colors,
-                      bool crosstalk, uint16_t* reflectances) {
+void SamplePictureRow(const std::array<float, 3>* picture_row, int picture_width, int side,
+                      std::span<const int> columns, const RowColors& colors, bool crosstalk, uint16_t* reflectances) {
+  const float share = 1.f / (side * side);
   for (size_t x = 0; x < columns.size(); ++x) {
-    reflectances[x] = FilteredReflectance(picture_row[columns[x]], colors[x & 1], crosstalk);
+    std::array<float, 3> mean = {};
+    for (int y = 0; y < side; ++y) {
+      const std::array<float, 3>* const pixels = &picture_row[y * picture_width + columns[x]];
+      for (int i = 0; i < side; ++i) {
+        for (int color = 0; color < 3; ++color) mean[color] += pixels[i][color] * share;
+      }
+    }
+    reflectances[x] = FilteredReflectance(mean, colors[x & 1], crosstalk);
   }
 }
 
