@@ -7,7 +7,7 @@
 namespace platform {
 namespace {
 
-constexpr int kRowStep = 4;
+constexpr int kRowStep = 7;
 
 const uint8_t* At(GreyPlane plane, int x, int y) { return plane.samples + ptrdiff_t{y} * plane.stride + x; }
 
