@@ -39,6 +39,12 @@ bool ChooseScene(const std::string& scene, std::string* error) {
   return chosen.empty() || imaging_driver::Scene::IsBuiltIn(chosen) || imaging_driver::ReadPictureFile(chosen, error);
 }
 
+// The texture that shows the focus is too faint to see, and enough to focus by.
+void KeepTextureFaint() {
+  constexpr char kProperty[] = "vendor.camera.sim.texture";
+  if (android::base::GetProperty(kProperty, "").empty()) platform::ForceProperty(kProperty, "0.02");
+}
+
 int ListCameras(const CameraService& service) {
   int status = service.camera_ids().empty() ? Fail("there are no cameras") : kExitSuccess;
   for (const uint32_t id : service.camera_ids()) {
@@ -84,6 +90,7 @@ int Main(int argc, char** argv) {
   android::base::SetMinimumLogSeverity(options->verbose ? android::base::INFO : android::base::WARNING);
   if (options->device != nullptr) platform::ForceProperty("ro.hardware", std::string(options->device->name));
   if (!ChooseScene(options->scene, &error)) return Fail("cannot show " + error);
+  KeepTextureFaint();
   if (!SetUpDeviceRoot(options->root, &error)) return Fail(error);
   // On a phone the system's tracing service does this. The trace ends with the process.
   const std::string trace_file = android::base::GetProperty("vendor.camera.sim.trace_file", "");

@@ -7,6 +7,8 @@
 
 #include "host/device_root.h"
 #include "host/test_support/camera_host_fixture.h"
+#include "host/test_support/image.h"
+#include "host/test_support/measure.h"
 #include "platform/android/utils.h"
 
 namespace host {
@@ -84,6 +86,12 @@ TEST_F(BenchHost, NoTestGraphTakesALensOfTheLogicalCamera) {
         "-s raw10@2 --property=persist.vendor.camera.request_specific_graph=TestPatternGraph"}) {
     EXPECT_EQ(Run(fmt::format("--device=bench -c0 {}", options)), 0) << errors_;
   }
+}
+
+TEST_F(BenchHost, TheTextureThatTheLensFocusesByIsTooFaintToSee) {
+  ASSERT_EQ(Run("--device=bench -c2 -s yuv:2560x1920 --skip=8"), 0) << errors_;
+  const Image picture = ReadImage(directory_ / "out/frame-0008-yuv.ppm");
+  EXPECT_LT(MeasureSharpness(picture, ChartPatchArea(kWhitePatch + 2)), 0.01);
 }
 
 }  // namespace
