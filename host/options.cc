@@ -41,7 +41,7 @@ List the cameras, or take pictures with one of them.
       --zsl                afterwards make one more JPEG from the frames just taken;
                            needs a yuv stream
       --reprocess          afterwards send the last raw10 frame back to be made a JPEG (bench only);
-                           the default stream is then raw10
+                           the default stream is then raw10, its default size what the camera takes back
   -o, --output=DIR         write the images to DIR (default: the current directory)
       --set=TAG=VALUE[,VALUE]...
                            request setting, such as android.control.zoomRatio=2; may be repeated

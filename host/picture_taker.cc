@@ -153,11 +153,17 @@ class PictureTaker {
   bool ChooseReprocessing(std::string* error) {
     if (!options_.reprocess) return true;
     hal::Stream& raw = std::ranges::find(outputs_, kRaw10, &Output::format)->stream;
+    const std::optional<Size> asked_size = std::ranges::find(options_.streams, kRaw10, &StreamOption::format)->size;
     const auto table = camera_.characteristics().Get<int32_t>(kReprocessingTag);
     for (size_t i = 0; i + 4 <= table.size(); i += 4) {
       if (table[i] != static_cast<int32_t>(raw.format) || table[i + 3] == 0) continue;
-      raw.width = table[i + 1];
-      raw.height = table[i + 2];
+      const Size size = {static_cast<uint32_t>(table[i + 1]), static_cast<uint32_t>(table[i + 2])};
+      if (asked_size.value_or(size) != size) {
+        *error = fmt::format("camera {} takes raw10 frames back only at {}x{}", camera_.id(), size.width, size.height);
+        return false;
+      }
+      raw.width = size.width;
+      raw.height = size.height;
       const auto next_id = static_cast<int32_t>(outputs_.size());
       raw_input_ = raw;
       raw_input_->id = next_id;

@@ -57,6 +57,7 @@ TEST_F(BenchHost, EndsWhatTheCameraCannotDoWithOneLineAndNoFile) {
            {"-c0 -s yuv@1", "camera 0 has no physical camera 1"},
            {"-c2 -s yuv@2", "camera 2 has no physical camera 2"},
            {"-c3", "there is no camera 3; there are 0, 1, 2"},
+           {"-c0 -s raw10:2560x1920 --reprocess", "camera 0 takes raw10 frames back only at 1280x960"},
            {"-c2 --scene=absent.jpg", "cannot show absent.jpg: No such file or directory"},
            {"-c2 --scene=../damaged.ppm", "cannot show ../damaged.ppm: its pixels are cut short"},
        }) {
