@@ -82,9 +82,10 @@ StatusOr<FilledImage> ReadImage(const Frame& frame) {
 class RetimingNode::SensorTimeDomain : public TimeDomain {
  public:
   SensorTimeDomain(RetimingNode* node, uint32_t hal_id, bool is_reprocessing)
-      : TimeDomain(StrCat("SensorTimeDomainCam", hal_id)), node_(node), id_(is_reprocessing ? UINT32_MAX : hal_id) {}
+      : TimeDomain(StrCat("SensorTimeDomainCam", hal_id)),
+        node_(node),
+        id_(is_reprocessing ? hal_id | kReturnedFrames : hal_id) {}
 
-  // Of no camera when its frames come back: they have numbers that other frames of the camera have too.
   uint32_t GetId() const override { return id_; }
   std::pair<int64_t, uint32_t> GetFlushMark(int64_t, uint32_t) override { return node_->FlushCurrentRequests(); }
 

@@ -388,7 +388,7 @@ TEST_F(RetimingNodeTest, PerformanceRecordsTakeNoFrameThatComesBackForTheCameras
   node_->SetPerformanceAnalyzer(&analyzer);
   ASSERT_OK(node_->InjectRequest({Request(40)}));
   Answer(0);
-  EXPECT_THAT(analyzer.cameras, ElementsAre(UINT32_MAX));
+  EXPECT_THAT(analyzer.cameras, ElementsAre(2 | TimeDomain::kReturnedFrames));
   node_->SetPerformanceAnalyzer(nullptr);
 }
 

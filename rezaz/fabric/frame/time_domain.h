@@ -30,6 +30,12 @@ class TimeDomain : public Printable {
   // The number by which sequencers and analyzers know the camera. 0 may be a camera, or a domain that belongs to none.
   virtual uint32_t GetId() const { return 0; }
 
+  // Added to the number of a camera whose frames come back: other frames of the camera have their frame numbers.
+  static constexpr uint32_t kReturnedFrames = 1u << 31;
+
+  // The camera of such an id, or of any other. UINT32_MAX is no camera.
+  static constexpr uint32_t CameraOf(uint32_t id) { return id == UINT32_MAX ? id : id & ~kReturnedFrames; }
+
   // False: flushes pass this domain by.
   virtual bool IsTracked() const { return true; }
 

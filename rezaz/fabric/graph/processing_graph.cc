@@ -183,7 +183,8 @@ void ProcessingGraph::MakeHolders() {
     for (const uint32_t camera : cameras_of_node) nodes_by_camera_[camera].push_back(node.get());
     camera_ids_.insert(cameras_of_node.begin(), cameras_of_node.end());
   }
-  camera_ids_.erase(UINT32_MAX);  // the nodes that work for no camera
+  // Without the nodes that work for no camera, or for frames that come back.
+  absl::erase_if(camera_ids_, [](uint32_t id) { return id >= TimeDomain::kReturnedFrames; });
   for (const std::shared_ptr<Connector>& edge : edges_)
     edge->SetObserver(At(input_port_observers, edge->GetInputPort()));
 }

@@ -248,6 +248,24 @@ TEST_F(AnalyzerTest, PairsCallsWithTheirReadinessAndSerialization) {
   EXPECT_EQ(analyzer().ConvertToProto().cameras(2).session().nodes_size(), 1);
 }
 
+TEST_F(AnalyzerTest, TheNodesOfFramesThatComeBackAreTheCamerasButTheFramesAreNot) {
+  SetOption("always_on_recording");
+  TestGraph graph;
+  graph.Add("sink", {}, graph.AddSource("source", 2).output());
+  graph.Add("developer", {}, graph.AddSource("returned", 2 | TimeDomain::kReturnedFrames).output());
+  ASSERT_OK(graph.Finalize());
+  analyzer_.emplace(graph, GraphConfiguration(), SystemProperties::GetInstance(), 1);
+  const NodeInputGroupKeyView developer = graph.FindHolder("developer:group1")->key();
+  ASSERT_OK(analyzer().RecordProcessInput(developer, std::nullopt, [] { return int64_t{5}; }));
+
+  const CameraPerformanceDataFile report = analyzer().ConvertToProto();
+  ASSERT_EQ(report.cameras_size(), 1);
+  EXPECT_EQ(report.cameras(0).camera_id(), 2);
+  ASSERT_EQ(report.cameras(0).session().nodes_size(), 1);
+  EXPECT_EQ(report.cameras(0).session().nodes(0).node_name(), "developer");
+  EXPECT_THAT(report.cameras(0).frames(), IsEmpty());
+}
+
 TEST_F(AnalyzerTest, LatenciesRestOnTheFramesThatHaveBothTimes) {
   const int64_t shutter_time = GetCurrentBootTimeNanos() - kFrameNs;
   const uint32_t responses[] = {0, 0, kImageFailed, kFlushed};

@@ -45,7 +45,7 @@ GraphRepresentation DescribeGraph(const ProcessingGraph& graph) {
     GraphRepresentation::Node& node = *At(nodes, holder->node().get());
     GraphRepresentation::InputGroup& group = *node.add_input_groups();
     group.set_name(holder->key().group_name());
-    group.set_camera_id(holder->key().camera_id());
+    group.set_camera_id(TimeDomain::CameraOf(holder->key().camera_id()));
     for (const InputPort* port : holder->group().input_ports) {
       group.add_input_ports(port->name());
       node_of_port[port] = node.name();

@@ -4,6 +4,7 @@
 #include "rezaz/api/profiling/camera_performance_data.pb.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/fabric/frame/time_domain.h"
 #include "rezaz/utils/profiling/full/frame_report.h"
 #include "rezaz/utils/profiling/full/graph_description.h"
 #include "rezaz/utils/profiling/full/report_files.h"
@@ -54,8 +55,9 @@ CameraPerformanceDataFile SessionReporter::ConvertToProto() {
   CameraPerformanceDataFile report;
   AddCameras(report);
   for (const NodeGroupStats& stats : sources_.node_groups.GetStats()) {
-    if (stats.key.camera_id() == UINT32_MAX) continue;  // of no camera, such as external tasks
-    FillNodeGroupReport(stats, *GetOrAddCamera(stats.key.camera_id(), report).mutable_session()->add_nodes());
+    const uint32_t camera = TimeDomain::CameraOf(stats.key.camera_id());
+    if (camera == UINT32_MAX) continue;  // of no camera, such as external tasks
+    FillNodeGroupReport(stats, *GetOrAddCamera(camera, report).mutable_session()->add_nodes());
   }
   sources_.node_lifetimes.AddToReport(report);
   sources_.queue_statistics.AddToReport(report);
