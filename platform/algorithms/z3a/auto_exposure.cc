@@ -322,7 +322,9 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   Scene& scene = session_->scene;
   ExposureMeter other_meter;  // for what says little about the scene by its own light
   ExposureMeter& meter = shot.led == Led::kOff && !shot.is_manual ? scene.meter : other_meter;
-  const std::optional<MeterReading> reading = meter.Read(*input.parsed_ae, FindShownArea(input));
+  const auto& gains = frame->white_balance_config;
+  const std::optional<MeterReading> reading =
+      meter.Read(*input.parsed_ae, FindShownArea(input), gains != nullptr ? *gains : WhiteBalanceConfig());
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
   if (IsTraced()) TraceWish(input.camera_id, measured_total, *reading);
 

@@ -62,6 +62,27 @@ TEST(ExposureMeterTest, EachFrameWantsTheOneExposureThatSuits) {
   }
 }
 
+// By day white balance doubles red. By lamp light it multiplies blue even more, but that only makes grey things grey.
+TEST(AutoExposureTest, WhiteBalanceBurnsOutNoRedFlowerAndDarkensNoRoomByLampLight) {
+  constexpr double kFullScale = 32768 / 6000.0 * 55;  // in light times exposure
+  Camera camera;
+  camera.colors = [](float, float) { return MeteredFrame::Color{1, 0.1F, 0.1F}; };
+  camera.white_balance = {.r = 2.1F, .b = 1.5F};
+  const double total = camera.Run(60).total;
+  EXPECT_LT(total * camera.white_balance.r, kFullScale);
+  camera.white_balance = {.r = 4.2F, .g_even = 2, .g_odd = 2, .b = 3};  // as an application may, by hand
+  EXPECT_NEAR(camera.Run(60).total / total, 1, 0.01);
+
+  camera.colors = [](float, float) { return MeteredFrame::Color{0.8F, 1, 0.28F}; };
+  for (const Scene& scene : kScenes) {
+    camera.view = scene;
+    camera.white_balance = {};
+    const double before = camera.Run(60).total;
+    camera.white_balance = {.r = 1 / 0.8F, .b = 1 / 0.28F};
+    EXPECT_NEAR(std::log2(camera.Run(60).total / before), 0, 0.05) << &scene - kScenes;
+  }
+}
+
 TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {
   for (const Scene& scene : kScenes) {
     for (const float speck : {1, 30}) {

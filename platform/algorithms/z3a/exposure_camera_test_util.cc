@@ -99,6 +99,7 @@ ExposureCamera::Frame ExposureCamera::Step() {
     frame->sensor_properties->exposure_time = Nanoseconds(static_cast<int64_t>(totals_[(number_ - kDelay) % 8] * 1e6));
     frame->torch_applied_result =
         TorchAppliedResult{was_lit_ ? TorchAppliedResult::State::kOn : TorchAppliedResult::State::kOff};
+    frame->white_balance_config = std::make_shared<WhiteBalanceConfig>(white_balance);
     input.synchronized_input = {{frame, number_ - kDelay}};
     input.parsed_ae = measured_->input;
   }
@@ -127,7 +128,7 @@ double ExposureCamera::FindRightTotal() const {
   while (high - low > 0.01) {
     const double middle = std::midpoint(low, high);
     const MeteredFrame frame = Measure(std::exp2(middle), 0);
-    (ExposureMeter().Read(*frame.input, {})->most_shortfall > 0 ? low : high) = middle;
+    (ExposureMeter().Read(*frame.input, {}, white_balance)->most_shortfall > 0 ? low : high) = middle;
   }
   const ExposureProgram program({.sensor_mode = &mode_, .camera_characteristics = &characteristics_});
   const auto fps = ReadValues<int32_t>(&settings_, ANDROID_CONTROL_AE_TARGET_FPS_RANGE);

@@ -60,6 +60,7 @@ class ExposureCamera {
 
   MeteredFrame::View view = [](int, int) { return 1; };
   MeteredFrame::Colors colors;
+  WhiteBalanceConfig white_balance;
   float light = 1;
   float speck = 1;          // as for MeteredFrame
   float ambient_light = 0;  // on the phone; 0 where no sensor tells

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "platform/processor/widest_vectors.h"
 
@@ -157,7 +158,8 @@ double FindMost(const auto& is_too_bright) {
 
 }  // namespace
 
-std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const RectF& shown) {
+std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const RectF& shown,
+                                                const WhiteBalanceConfig& white_balance) {
   const bool is_single = input.single != nullptr;
   const ParsedSpatialStats* stats = is_single ? input.single : input.first;
   const ParsedRgbyHistogram* histograms = is_single ? input.single_histogram.get() : input.first_histogram.get();
@@ -191,12 +193,20 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   ExposureForecast picture(histograms->regions[0], stats->saturation[0]);
   const double pixels = picture.count();
   if (pixels == 0) return std::nullopt;
+  const auto forecast_alone = [&](const std::vector<uint32_t>& color) {
+    return ExposureForecast({.red = color, .green = color, .blue = color}, stats->saturation[0]);
+  };
+  const ExposureForecast red = forecast_alone(histograms->regions[0].red);
+  const ExposureForecast blue = forecast_alone(histograms->regions[0].blue);
   const auto find_shortfall = [&](auto find_staying) {
     return FindMost([&](double gain) {
       const double staying = find_staying(gain);
       if (touched) return light.Sum(gain, staying) > kGreyLevel * light.count;
       const double mean = (pixels * picture.Mean(gain, staying) + heads.Sum(gain, staying)) / (pixels + heads.count);
-      return mean > LevelFor(picture.WhiteShare(gain, staying));
+      // What is grey after white balance is as white in green, which is half of all pixels.
+      const double white_color = std::max(red.WhiteShare(gain * white_balance.r / white_balance.g_even, staying),
+                                          blue.WhiteShare(gain * white_balance.b / white_balance.g_even, staying));
+      return mean > LevelFor(std::max(picture.WhiteShare(gain, staying), white_color / 2));
     });
   };
   const auto find_likely_shortfall = [&](double rarity) {

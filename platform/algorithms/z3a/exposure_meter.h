@@ -42,9 +42,10 @@ struct MeterReading {
 class ExposureMeter {
  public:
   // Only what `shown` holds counts, in sensor-output pixels, or all if that is empty; and of it a head four times as
-  // much. Where a region was touched, that alone counts, and is to become middle grey. Nothing when no pixel was
-  // counted.
-  std::optional<MeterReading> Read(const AeAlgoInput& input, const RectF& shown);
+  // much. Where a region was touched, that alone counts, and is to become middle grey. Red and blue are white where
+  // `white_balance` makes them as bright as a white green. Nothing when no pixel was counted.
+  std::optional<MeterReading> Read(const AeAlgoInput& input, const RectF& shown,
+                                   const WhiteBalanceConfig& white_balance = {});
 
  private:
   using Stops = rezaz_api::Range<double>;
