@@ -36,6 +36,7 @@ constexpr float kFullyWithin = 0.6f;  // these two in widths of the face, from i
 constexpr float kNoneBeyond = 1.2f;
 constexpr float kNearBorder = 0.4f;    // in widths of the face, too
 constexpr float kGrowingTime = 250e6;  // nanoseconds until a face is fully rectified
+constexpr float kMissingTime = 300e6;  // nanoseconds for which one that is no longer seen is still there
 constexpr uint8_t kHalf = 128;
 
 // In fractions of the frame, but for the aspect ratio.
@@ -123,20 +124,26 @@ class Rectifier : public NodeAlgorithm {
   struct FollowedFace {
     Face face;  // the latest
     float strength = 0;
+    int64_t last_seen = 0;
   };
 
   // The picture moves little by little, or it would jump where a face comes or goes. So what is taken for a face in a
-  // single frame hardly bends the things around it. After a pause, and through another lens, there is nothing to jump
-  // from.
+  // single frame hardly bends the things around it, and one that is missed in a few frames does not make them shake.
+  // After a pause, and through another lens, there is nothing to jump from.
   void FollowFaces(const TaggedValues& data) {
     const std::map<int32_t, Face> seen = GetFaces(data);
     const auto camera = data.GetFirst<uint32_t>(kCameraId);
     const int64_t time = data.GetFirst<int64_t>(kStartOfExposure).value_or(last_time_);
     const float elapsed = static_cast<float>(time - std::exchange(last_time_, time));
     const float step = std::exchange(camera_, camera) == camera ? elapsed / kGrowingTime : 1;
-    for (const auto& [id, face] : seen) faces_[id].face = face;
+    for (const auto& [id, face] : seen) {
+      faces_[id].face = face;
+      faces_[id].last_seen = time;
+    }
     for (auto& [id, followed] : faces_) {
-      followed.strength = std::clamp(followed.strength + (seen.contains(id) ? step : -step), 0.0f, 1.0f);
+      const bool is_seen = seen.contains(id);
+      const bool is_missed = !is_seen && step < 1 && static_cast<float>(time - followed.last_seen) < kMissingTime;
+      if (!is_missed) followed.strength = std::clamp(followed.strength + (is_seen ? step : -step), 0.0f, 1.0f);
     }
     std::erase_if(faces_, [](const auto& entry) { return entry.second.strength == 0; });
   }

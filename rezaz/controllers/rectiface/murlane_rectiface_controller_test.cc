@@ -1,7 +1,9 @@
 #include "rezaz/controllers/rectiface/murlane_rectiface_controller.h"
 
+#include <algorithm>
 #include <cmath>
 #include <future>
+#include <iterator>
 #include <limits>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
@@ -136,6 +138,25 @@ TEST_F(MurlaneRectifaceControllerTest, AFaceAtTheSideIsDrawnNarrowerLittleByLitt
     for (const int column : {0, 16, 32}) EXPECT_NEAR(mesh[kMiddleRow + column], 0, 0.01) << request;
     EXPECT_THAT(std::span(mesh).subspan(mesh.size() / 2), Each(FloatNear(0, 0.01f)));
   }
+}
+
+TEST_F(MurlaneRectifaceControllerTest, ThePictureStaysStillWhenAFaceIsMissedInAFewFrames) {
+  constexpr uint32_t kMissed[] = {12, 15, 16, 17}, kGone = 20, kForgotten = 36;
+  MurlaneRectifaceController controller({});
+  const auto context = *controller.CreateContext(MakeOptions());
+  std::vector<float> with_face;
+  for (uint32_t request = 1; request <= kForgotten; ++request) {
+    RectifaceControllerInput input = MakeInput(request);
+    input.video_stabilization_mode = 0;
+    if (request < kGone && std::ranges::find(kMissed, request) == std::end(kMissed)) input.face_detection = MakeFaces();
+    const auto output = context->Process(input);
+    ASSERT_OK(output);
+    const std::vector<float>& mesh = output->warp_mesh->mesh();
+    if (request == kMissed[0] - 1) with_face = mesh;
+    if (request >= kMissed[0] && request < kGone) EXPECT_EQ(mesh, with_face) << request;
+    if (request == kForgotten) EXPECT_NEAR(mesh[kMiddleRow + 26], 0, 0.01);
+  }
+  EXPECT_LT(with_face[kMiddleRow + 26], -50);
 }
 
 TEST_F(MurlaneRectifaceControllerTest, StabilisationMovesTheWindowAndTellsTheApplication) {
