@@ -101,6 +101,11 @@ Pacer::Nanoseconds Pacer::Now() const {
   return NowLocked();
 }
 
+Pacer::Nanoseconds Pacer::BeginStream() {
+  const platform::MutexLock lock(mutex_);
+  return latest_stream_ = NowLocked();
+}
+
 Pacer::Nanoseconds Pacer::NowLocked() const { return (holds_ > 0 ? held_since_ : BootTime()) - held_; }
 
 Pacer::Nanoseconds Pacer::ToBootTime(Nanoseconds paced_time) const {
@@ -130,14 +135,16 @@ Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Na
 
   const Nanoseconds stalled_until = BootTime();
   HoldUntilIdle();
-  held_source_ = source;
-  held_start_ = due;
   const platform::MutexLock lock(mutex_);
+  // A stream that began during a stall would wait for its first frame as long as that lasted.
+  const Nanoseconds start = std::max(due, latest_stream_);
+  held_source_ = source;
+  held_start_ = start;
   if (const Nanoseconds stall = NowLocked() - due; stall > 0ns) {  // counts as a hold, so that it too delays all alike
-    held_ += stall;
+    held_ += NowLocked() - start;
     NoteStall((stalled_until - stall).count(), stalled_until.count());
   }
-  return due;
+  return start;
 }
 
 bool Pacer::IsPatient() const {

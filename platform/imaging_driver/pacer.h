@@ -30,6 +30,8 @@ class Pacer {
   Pacer(JobThread& timeline, Pacing pacing) : timeline_(timeline), pacing_(pacing) {}
 
   Nanoseconds Now() const;  // paced
+  // Now, for a stream that begins. A stall that is noticed later takes no time back from it.
+  Nanoseconds BeginStream();
   Nanoseconds ToBootTime(Nanoseconds paced_time) const;
   void RunAt(Nanoseconds paced_time, std::function<void()> job);  // on the timeline
 
@@ -52,6 +54,7 @@ class Pacer {
   Nanoseconds held_ ABSL_GUARDED_BY(mutex_){};  // by the holds that are over
   int holds_ ABSL_GUARDED_BY(mutex_) = 0;       // paced time stands still while there is one
   Nanoseconds held_since_ ABSL_GUARDED_BY(mutex_){};
+  Nanoseconds latest_stream_ ABSL_GUARDED_BY(mutex_){};  // when it began
   // Wait for the holds to end.
   std::vector<std::pair<Nanoseconds, std::function<void()>>> overtaken_jobs_ ABSL_GUARDED_BY(mutex_);
 

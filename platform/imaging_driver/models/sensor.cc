@@ -191,7 +191,7 @@ void SensorModel::StartStreaming() {
   frame_count_ = last_ended_frame_ = 0;
   overdue_start_.reset();
   next_frame_ = *settings;
-  const Nanoseconds idle_from = std::max(host().machine().pacer().Now(), readout_end_);
+  const Nanoseconds idle_from = std::max(host().machine().pacer().BeginStream(), readout_end_);
   ScheduleFrame(stream_, idle_from + settings->exposure_time + 1ms);
 }
 

@@ -3,8 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+#include <memory>
 #include <numeric>
 #include <set>
+#include <thread>
 
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/event_table.h"
@@ -21,16 +24,20 @@ class SimulatedSensor : public testing::Test {
  protected:
   SimulatedSensor() {
     machine_.node("csi").AddPowerUser();
-    machine_.node("csi").bank(CsiModel::kSystemBlock).Set(CsiModel::kLinkEnable, 1 << 4);
+    machine_.node("csi").bank(CsiModel::kSystemBlock).Set(CsiModel::kLinkEnable, 1 << 4 | 1 << 0);
     machine_.model<CsiModel>("csi").SetFrameSink(4, [this](RawFramePtr frame) {
       platform::MutexLock lock(mutex_);
       frames_.push_back(std::move(frame));
       ++frame_count_;
       arrived_.SignalAll();
     });
-    node_.AddPowerUser();
+    PowerOn(node_);
+  }
+
+  static void PowerOn(DeviceNode& node) {
+    node.AddPowerUser();
     // 282.624 MHz, lines of 3672 pixels, 400 lines a frame, 64 x 48 pixels from the whole array.
-    Write({{0x0301, 10}, {0x0303, 1}, {0x0305, 2}, {0x0307, 115}});
+    WriteTo(node, {{0x0301, 10}, {0x0303, 1}, {0x0305, 2}, {0x0307, 115}});
     for (const auto& [address, value] : {std::pair{0x0342, 3672},
                                          {0x0340, 400},
                                          {0x0348, 3279},
@@ -38,16 +45,17 @@ class SimulatedSensor : public testing::Test {
                                          {0x034C, 64},
                                          {0x034E, 48},
                                          {0x0202, 300}}) {
-      Write({{address, value >> 8}, {address + 1, value & 0xFF}});
+      WriteTo(node, {{address, value >> 8}, {address + 1, value & 0xFF}});
     }
   }
 
   // Returns the frame count at the time of the writes.
-  uint32_t Write(std::initializer_list<std::pair<int, int>> writes) {
-    const platform::MutexLock lock(node_.model().mutex());
-    for (const auto& [address, value] : writes) node_.model().WriteRegister(0, address, value);
-    return node_.model().ReadRegister(0, 0x0005);
+  static uint32_t WriteTo(DeviceNode& node, std::initializer_list<std::pair<int, int>> writes) {
+    const platform::MutexLock lock(node.model().mutex());
+    for (const auto& [address, value] : writes) node.model().WriteRegister(0, address, value);
+    return node.model().ReadRegister(0, 0x0005);
   }
+  uint32_t Write(std::initializer_list<std::pair<int, int>> writes) { return WriteTo(node_, writes); }
 
   RawFramePtr Frame(uint32_t number) {
     platform::MutexLock lock(mutex_);
@@ -88,6 +96,24 @@ TEST_F(SimulatedSensor, NoFrameStartsWhileTheProgramIsBusyWithTheLast) {
   sensor_.HoldFramesAfter(std::nullopt);
   while (BootTime() - start < 50ms) continue;  // ten frame times without a pause
   EXPECT_GE(Frame(2)->start - start, 50ms);
+}
+
+// As a lens does that is to take over while a busy computer is late with the other one's frame.
+TEST_F(SimulatedSensor, StartsSoonAfterAnothersFrameHasKeptTheBlocksLong) {
+  DeviceNode& rear = machine_.node("sensor-gorlan-rear");
+  PowerOn(rear);
+  const auto frames_before = std::make_shared<std::promise<uint32_t>>();
+  auto& csi = machine_.model<CsiModel>("csi");
+  csi.SetFrameSink(0, [this, frames_before](const RawFramePtr& frame) {
+    if (frame->number == 1) frames_before->set_value(frame_count_);
+  });
+  csi.SetFrameSink(4, [this, &rear](const RawFramePtr&) {
+    if (++frame_count_ != 1) return;
+    std::this_thread::sleep_for(500ms);  // a hundred frame times
+    WriteTo(rear, {{0x0100, 1}});
+  });
+  Write({{0x0100, 1}});
+  EXPECT_LT(frames_before->get_future().get(), 10);
 }
 
 // Who steadies the picture goes by the time of that report.

@@ -12,7 +12,7 @@ constexpr double kFramesPerSecond = 30;
 }  // namespace
 
 void TestSourceModel::PowerOn() {
-  const Nanoseconds now = host().machine().pacer().Now();
+  const Nanoseconds now = host().machine().pacer().BeginStream();
   host().machine().pacer().RunAt(now, [this, power_cycle = power_cycle_, now] {
     frame_counts_ = {};
     StartFrames(power_cycle, now);
