@@ -7,8 +7,6 @@
 namespace platform {
 namespace {
 
-constexpr int kRowStep = 7;
-
 const uint8_t* At(GreyPlane plane, int x, int y) { return plane.samples + ptrdiff_t{y} * plane.stride + x; }
 
 // Without the thread sanitizer, which would slow it fifteen times.
@@ -25,7 +23,7 @@ Shift FindShift(GreyPlane current, GreyPlane previous, int width, int height) {
   uint64_t least = std::numeric_limits<uint64_t>::max();
   const auto compare = [&](Shift shift) {
     uint64_t sum = 0;
-    for (int y = kMaxShift; y < height - kMaxShift && sum < least; y += kRowStep) {
+    for (int y = kMaxShift; y < height - kMaxShift && sum < least; ++y) {
       sum += RowDifference(At(current, kMaxShift, y), At(previous, kMaxShift + shift.x, y + shift.y),
                            width - 2 * kMaxShift);
     }

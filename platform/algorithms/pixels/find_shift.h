@@ -21,8 +21,8 @@ struct Shift {
 inline constexpr int kMaxShift = 4;
 
 // Where the content of `current` was in `previous`: the sample at p resembles the previous one at p + shift. Looks at
-// whole samples up to kMaxShift in both directions, and at every fourth row. No shift when none fits better, and for
-// images too small to be shifted.
+// whole samples up to kMaxShift in both directions, and at every row, or it would miss the lines of a regular pattern
+// that lie between them. No shift when none fits better, and for images too small to be shifted.
 Shift FindShift(GreyPlane current, GreyPlane previous, int width, int height);
 
 }  // namespace platform

@@ -38,5 +38,27 @@ TEST(FindShiftTest, StaysWhereNothingCanBeTold) {
   for (const int side : {0, 1, 2 * kMaxShift}) EXPECT_EQ(FindShift(plane, plane, side, side), Shift{});
 }
 
+// Only the lines of the tiles tell that the camera has not moved, wherever they lie.
+TEST(FindShiftTest, StillTilesStayBehindWhatMovesBeforeThem) {
+  const auto view = [](int period, int first_line, int mover) {
+    std::vector<uint8_t> image(kStride * kHeight, 110);
+    for (int y = 0; y < kHeight; ++y) {
+      for (int x = 0; x < kWidth; ++x) {
+        uint8_t& sample = image[y * kStride + x];
+        if (y % period == first_line || x % period == 0) sample = 60;
+        if (x >= mover && x < mover + 12 && y >= 25) sample = static_cast<uint8_t>(100 + 6 * (x - mover));
+      }
+    }
+    return image;
+  };
+  for (int period = kMaxShift + 1; period <= 14; ++period) {  // shorter ones fit a shifted frame as well
+    for (int first_line = 0; first_line < period; ++first_line) {
+      const std::vector<uint8_t> previous = view(period, first_line, 20), current = view(period, first_line, 23);
+      EXPECT_EQ(FindShift({current.data(), kStride}, {previous.data(), kStride}, kWidth, kHeight), Shift{})
+          << period << ' ' << first_line;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace platform
