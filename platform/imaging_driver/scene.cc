@@ -33,12 +33,6 @@ const float* NoiseTile() {
   return tile.data();
 }
 
-// The positions of one axis of the output that something covers.
-struct Span {
-  int begin = 0;
-  int end = 0;
-};
-
 // One axis of a window, between the output, the array and the picture.
 struct Axis {
   static Axis X(const SensorWindow& w) {
@@ -65,11 +59,19 @@ struct Axis {
     return is_backwards ? Span{out_size - span.end, out_size - span.begin} : span;
   }
 
-  // Where the `side` pixels of a picture begin that each position shows. The middle `shown` of them fill the array.
-  std::vector<int> SourcePositions(int picture_size, double shown, int side) const {
-    const double first = (picture_size - shown) / 2 - (side - 1) / 2.0;
-    return Map<int>(
-        [&](int i) { return std::clamp<double>(first + Unmagnified(i) * shown / array_size, 0, picture_size - side); });
+  // The pixels of a picture that each position sees. The middle `shown` of them fill the array. Of a picture with fine
+  // detail, light is gathered from twice the width of an output pixel, so that each colour sees all of it: otherwise
+  // thin grey lines and letters would be blue or brown.
+  std::vector<Span> SourceSpans(int picture_size, double shown, bool is_fine) const {
+    constexpr double kRounding = 1e-6;
+    const double pixel = shown * size / (magnification * array_size * out_size);  // of the picture
+    const double reach = is_fine ? std::max(pixel - 0.5, pixel / 2) : 0;          // to the middle of the outermost ones
+    const double first = (picture_size - shown) / 2 + kRounding;
+    const auto at = [&](double position) { return static_cast<int>(std::clamp(position, 0.0, picture_size - 1.0)); };
+    return Map<Span>([&](int i) {
+      const double middle = first + Unmagnified(i) * shown / array_size;
+      return Span{at(middle - reach), at(middle + reach) + 1};
+    });
   }
 
   int EvenOutputPixels(double array_pixels) const {
@@ -212,19 +214,17 @@ void Scene::Resample() {
   }
   double shown_width = picture_.width;
   double shown_height = picture_.height;
-  if (content_ == Content::kFile) {  // of any shape
+  const bool is_file = content_ == Content::kFile;
+  if (is_file) {  // of any shape
     const double scale = std::min(shown_width / x.array_size, shown_height / y.array_size);
     shown_width = scale * x.array_size;
     shown_height = scale * y.array_size;
   }
-  // A binning sensor's pixel gathers light from twice its width, so that each colour sees all of the picture.
-  const double pixel = shown_width * x.size / (x.magnification * x.array_size * x.out_size);  // of the picture
-  const int side = pixel > 1.01 ? std::lround(std::min(2 * pixel, shown_height)) : 1;
-  const std::vector<int> columns = x.SourcePositions(picture_.width, shown_width, side);
-  const std::vector<int> rows = y.SourcePositions(picture_.height, shown_height, side);
+  const std::vector<Span> columns = x.SourceSpans(picture_.width, shown_width, is_file);
+  const std::vector<Span> rows = y.SourceSpans(picture_.height, shown_height, is_file);
   for_each_row([&](int row, uint16_t* out) {
-    SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], picture_.width, side, columns,
-                     ColorsOfRow(row, window_.order), options_.shading, out);
+    SamplePictureRow(picture_.pixels.data(), picture_.width, rows[row], columns, ColorsOfRow(row, window_.order),
+                     options_.shading, out);
   });
 }
 

@@ -236,18 +236,36 @@ TEST(Scene, TheSpiralsEdgeTellsTheMagnification) {
   }
 }
 
-TEST(Scene, ThinLinesAreGreyToASensorThatBins) {
+TEST(Scene, ThinLinesAreGreyWhetherTheSensorBinsOrNot) {
   const std::string path = testing::TempDir() + "lines." + std::to_string(getpid()) + ".ppm";
   std::string picture = "P6 656 496 255 ";
   for (int y = 0; y < 496; ++y) {
-    for (int x = 0; x < 656; ++x) picture.append(3, x % 8 < 2 || y % 8 < 2 ? '\0' : '\xFF');
+    for (int x = 0; x < 656; ++x) picture.append(3, x % 8 < 3 || y % 8 < 3 ? '\0' : '\xFF');
   }
   ASSERT_TRUE(android::base::WriteStringToFile(picture, path));
-  const RawFramePtr frame =
-      Scene({.scene = path, .shading = false}).Capture({0, 0, 656, 496, 328, 248, 656, 496}, kBright, 1, {}, {});
-  for (int color = 0; color < 3; ++color) {
-    const double white = 959 * Rgb{0.5f, 1, 0.62f}[color];
-    EXPECT_NEAR(MeasureInside(*frame, {0, 0, 1, 1}, color).mean / white, 0.75 * 0.75, 0.01) << color;
+  Scene scene({.scene = path, .shading = false});
+  for (const int binning : {1, 2}) {
+    const RawFramePtr frame =
+        scene.Capture({0, 0, 656, 496, 656 / binning, 496 / binning, 656, 496}, kBright, 1, {}, {});
+    for (int color = 0; color < 3; ++color) {
+      const double white = 959 * Rgb{0.5f, 1, 0.62f}[color];
+      EXPECT_NEAR(MeasureInside(*frame, {0, 0, 1, 1}, color).mean / white, 0.625 * 0.625, 0.01) << binning << color;
+    }
+  }
+  unlink(path.c_str());
+}
+
+TEST(Scene, APictureMayHaveAnySize) {
+  const std::string path = testing::TempDir() + "any_size." + std::to_string(getpid()) + ".ppm";
+  for (const auto& [width, height] : {std::pair(1, 1), {2, 1}, {1, 3000}, {3000, 1}, {2000, 1999}}) {
+    ASSERT_TRUE(android::base::WriteStringToFile("P6 " + std::to_string(width) + " " + std::to_string(height) +
+                                                     " 255 " + std::string(3 * width * height, '\xFF'),
+                                                 path));
+    Scene scene({.scene = path, .shading = false});
+    for (const float magnification : {0.5f, 1.0f, 8.0f}) {
+      const RawFramePtr frame = scene.Capture({0, 0, 656, 496, 82, 62, 656, 496, magnification}, kBright, 1, {}, {});
+      EXPECT_NEAR(MeasureInside(*frame, {0, 0, 1, 1}, 1).mean, 959, 10) << width << "x" << height << magnification;
+    }
   }
   unlink(path.c_str());
 }

@@ -42,15 +42,16 @@ void ExposeRun(const RowExposure exposure, const RunPattern& __restrict pattern,
 
 }  // namespace
 
-void SamplePictureRow(const std::array<float, 3>* picture_row, int picture_width, int side,
-                      std::span<const int> columns, const RowColors& colors, bool crosstalk, uint16_t* reflectances) {
-  const float share = 1.f / (side * side);
+void SamplePictureRow(const std::array<float, 3>* picture, int picture_width, const Span& rows,
+                      std::span<const Span> columns, const RowColors& colors, bool crosstalk, uint16_t* reflectances) {
   for (size_t x = 0; x < columns.size(); ++x) {
+    const auto [begin, end] = columns[x];
+    const float share = 1.f / ((rows.end - rows.begin) * (end - begin));
     std::array<float, 3> mean = {};
-    for (int y = 0; y < side; ++y) {
-      const std::array<float, 3>* const pixels = &picture_row[y * picture_width + columns[x]];
-      for (int i = 0; i < side; ++i) {
-        for (int color = 0; color < 3; ++color) mean[color] += pixels[i][color] * share;
+    for (int y = rows.begin; y < rows.end; ++y) {
+      const std::array<float, 3>* const row = picture + ptrdiff_t{y} * picture_width;
+      for (int i = begin; i < end; ++i) {
+        for (int color = 0; color < 3; ++color) mean[color] += row[i][color] * share;
       }
     }
     reflectances[x] = FilteredReflectance(mean, colors[x & 1], crosstalk);

@@ -19,10 +19,16 @@ constexpr float Falloff(int color, float radius_squared) {
   return 1 / (1 + kSteepness[color] * radius_squared);
 }
 
-// A row whose pixel x shows the mean of a square of the picture, from `picture_row[columns[x]]` to the right and down.
-// With crosstalk each filter passes some of the other colours too.
-void SamplePictureRow(const std::array<float, 3>* picture_row, int picture_width, int side,
-                      std::span<const int> columns, const RowColors& colors, bool crosstalk, uint16_t* reflectances);
+// The positions of one axis that something covers.
+struct Span {
+  int begin = 0;
+  int end = 0;
+};
+
+// A row whose pixel x shows the mean of these rows and `columns[x]` of a picture. With crosstalk each filter passes
+// some of the other colours too.
+void SamplePictureRow(const std::array<float, 3>* picture, int picture_width, const Span& rows,
+                      std::span<const Span> columns, const RowColors& colors, bool crosstalk, uint16_t* reflectances);
 
 // Likewise the pixels from `begin` to `end`, which show one surface.
 void PaintRow(const std::array<float, 3>& surface, int begin, int end, const RowColors& colors, bool crosstalk,
