@@ -33,13 +33,7 @@ class FaceStabilizer : public NodeAlgorithm {
     const TaggedValues& data = inputs.data;
     if (const auto mode = data.GetFirst<uint32_t>(kStabilizationOn)) is_on_ = *mode == 1;
     Learn(inputs.frame, data);
-    const auto face = faces_.find(inputs.frame);
-    Point shift = {};
-    for (size_t axis = 0; axis < 2 && is_on_ && face != faces_.end(); ++axis) {
-      const float offset = face->second[axis] - sum_[axis] / static_cast<float>(count_);
-      shift[axis] = std::clamp(offset, -kCroppingRatio, kCroppingRatio);
-    }
-    answers.Set<float>(kVideoMesh, MakeMesh(shift));
+    answers.Set<float>(kVideoMesh, MakeMesh(is_on_ ? GetShift(inputs.frame) : Point()));
   }
 
  private:
@@ -55,6 +49,22 @@ class FaceStabilizer : public NodeAlgorithm {
     }
     ++count_;
     if (faces_.size() > kKeptFrames) faces_.erase(faces_.begin());
+  }
+
+  // How far the face is from its usual place, by the last frames: in a single one its place is a little off, or it is
+  // missed, and the picture would jump. It glides back when nobody is left.
+  Point GetShift(int64_t frame) const {
+    constexpr int64_t kFrames = 5;
+    const auto end = faces_.upper_bound(frame);
+    Point offsets = {};
+    int64_t found = 0;
+    for (auto face = faces_.upper_bound(frame - kFrames); face != end; ++face, ++found) {
+      for (size_t axis = 0; axis < 2; ++axis)
+        offsets[axis] += face->second[axis] - sum_[axis] / static_cast<float>(count_);
+    }
+    const auto divisor = static_cast<float>(std::max(found, kFrames / 2 + 1));
+    for (float& offset : offsets) offset = std::clamp(offset / divisor, -kCroppingRatio, kCroppingRatio);
+    return offsets;
   }
 
   // Displacements, all x and then all y.

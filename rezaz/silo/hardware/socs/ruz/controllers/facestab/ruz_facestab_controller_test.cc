@@ -3,9 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <utility>
+#include <vector>
+
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/core/data_types/face_detect_data_impl.h"
+#include "rezaz/memory/heap_allocator.h"
 
 namespace rezaz {
 namespace {
@@ -15,6 +20,8 @@ constexpr uint32_t kCamera = 1;
 
 class RuzFacestabControllerTest : public testing::Test {
  protected:
+  RuzFacestabControllerTest() { picture_->SignalFences(OkStatus()); }
+
   StatusOr<std::unique_ptr<FacestabContext>> CreateContext(CameraPosition position) {
     characteristics_.module_spec = {position, LensType::kNormal};
     return controller_.CreateContext({.camera_id = CameraId(&characteristics_, kCamera, kCamera),
@@ -25,39 +32,62 @@ class RuzFacestabControllerTest : public testing::Test {
                                       .sensor_width_mm = 4});
   }
 
-  // The displacement of the mesh's middle, as a fraction of the picture, for a face with its middle at `x`.
-  static float Process(FacestabContext& context, uint32_t request_id, float x, bool is_stabilized = true) {
+  // With a face that has its middle at `x`, if any.
+  void ProcessPreview(FacestabContext& context, uint32_t request_id, std::optional<float> x) {
     FaceDetectDataImpl faces(ANDROID_STATISTICS_FACE_DETECT_MODE_FULL);
-    faces.Complete({.faces = {{.id = 1, .rectangle = RectF(x - 200, 1000, x + 200, 1600)}}});
+    std::vector<rezaz_api::DetectedFace> found;
+    if (x) found.push_back({.id = 1, .rectangle = RectF(*x - 200, 1000, *x + 200, 1600)});
+    faces.Complete({.faces = std::move(found)});
     const auto result = std::make_shared<EisResult>();
     const auto preview = std::make_shared<WarpMesh>(Size{33, 33});
     context.Process({.request_id = request_id,
+                     .image = picture_.get(),
                      .face_detect_data = &faces,
                      .crop_region = kArray,
                      .image_crop = kArray,
                      .raw_to_yuv_crop = kArray,
-                     .is_stabilized = is_stabilized},
+                     .is_stabilized = true},
                     {preview, result});
     EXPECT_EQ(Fence::GetStatus(*preview), OkStatus());
-    EXPECT_FLOAT_EQ(result->GetCropRoi()->crop_window.left(), is_stabilized ? 400 : 0);
+    EXPECT_FLOAT_EQ(result->GetCropRoi()->crop_window.left(), 400);
+  }
+
+  // The displacement of the mesh's middle, as a fraction of the picture.
+  static float ProcessVideo(FacestabContext& context, uint32_t request_id) {
     const auto video = std::make_shared<WarpMesh>(Size{33, 33});
     context.Process({.request_id = request_id, .stream_kind = FacestabFrameKind::kVideo}, {video, nullptr});
     EXPECT_EQ(Fence::GetStatus(*video), OkStatus());
     return video->mesh()[16 * 33 + 16] / 8192;
   }
 
+  HeapAllocator heap_{"heap"};
+  const std::shared_ptr<Image> picture_ = *AllocateImage(
+      heap_, GetSoftwareFenceFactory(), {},
+      AllocationSpec(*ImageFormat::Make({64, 48}, HalPixelFormat::YCBCR_420_888), kAllocHeap), {"picture"});
   CameraCharacteristics characteristics_;
   RuzFacestabController controller_;
 };
 
-TEST_F(RuzFacestabControllerTest, HoldsTheFaceWhereItIsOnTheAverage) {
+TEST_F(RuzFacestabControllerTest, HoldsTheFaceWhereItIsOnTheAverageWithoutAJump) {
+  constexpr uint32_t kMoved = 21, kGone = 41, kEnd = 56;
+  constexpr uint32_t kLookahead = 15;
   controller_.SetFov(kCamera, 3, 4, 3);
   EXPECT_FLOAT_EQ(controller_.GetCroppingRatio(kCamera), 0.1f);
   const auto context = *CreateContext(CameraPosition::kFront);
-  EXPECT_NEAR(Process(*context, 5, 2000), 0, 1e-3);
-  EXPECT_NEAR(Process(*context, 6, 2200), 0.025, 1e-3) << "half of the way that it has gone";
-  EXPECT_NEAR(Process(*context, 6, 2200), 0, 1e-3) << "out of order: the picture stays as it is";
-  EXPECT_NEAR(Process(*context, 7, 2100), 0, 1e-3);
+  float last = 0;
+  for (uint32_t preview = 1; preview < kEnd + kLookahead; ++preview) {
+    const bool is_found = preview < kGone && preview % 3 != 0;
+    ProcessPreview(*context, preview, is_found ? std::optional(preview < kMoved ? 2000.f : 2200.f) : std::nullopt);
+    if (preview <= kLookahead) continue;
+    const uint32_t video = preview - kLookahead;
+    const float shift = ProcessVideo(*context, video);
+    EXPECT_NEAR(shift, last, 0.02) << video;
+    if (video == kGone - 8) EXPECT_NEAR(shift, 0.025, 2e-3) << "half of the way that it has gone";
+    if (video == kEnd - 1) EXPECT_EQ(shift, 0);
+    last = shift;
+  }
+  ProcessPreview(*context, kEnd + kLookahead, 3000);
+  EXPECT_EQ(ProcessVideo(*context, kGone - 8), 0) << "out of order: the picture stays as it is";
 }
 
 TEST_F(RuzFacestabControllerTest, ServesFrontCamerasWhoseViewIsKnown) {
