@@ -46,6 +46,19 @@ TEST(Denoise, AStillSceneLosesItsNoise) {
   }
 }
 
+// If each pixel told by itself whether it differs by more than noise, some would keep the old brightness.
+TEST(Denoise, ANewBrightnessComesWithoutBlotches) {
+  constexpr int kSteady = 8;
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey"});
+  const auto session = OpenFixed(tablet, {"yuv:1280x960"});
+  const std::vector<Photo> photos = session->TakeSeries(2 * kSteady, [&](int index, hal::CaptureRequest& request) {
+    const double brightness = std::pow(1.1, std::max(index - kSteady, 0));
+    request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, std::llround(2'500'000 * brightness));
+  });
+  EXPECT_GT(Luma(photos.back()), 1.2 * Luma(photos[kSteady]));
+  for (const Photo& photo : photos) EXPECT_LT(Noise(photo), 1.1 * Noise(photos[0])) << photo.number;
+}
+
 // Where noise reaches the tone curve, it takes more light from the colours that have more of it.
 TEST(Denoise, GreysStayGreyInTheDark) {
   LoadedDevice tablet(kTablet, {"vendor.camera.sim.lux=2"});

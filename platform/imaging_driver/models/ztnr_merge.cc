@@ -1,5 +1,6 @@
 #include "platform/imaging_driver/models/ztnr_merge.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -48,6 +49,28 @@ std::vector<Entry> ReadMap(DeviceHost& host, uint64_t address, int columns, int 
 }
 
 constexpr int Blocks(int pixels, int block) { return (pixels + block - 1) / block; }
+
+// As the coarsest level of the hardware's pyramid notices. Single pixels would decide by their noise whether they take
+// over the old brightness, and leave blotches.
+bool HasOtherBrightness(const YuvFrame& current, const YuvFrame& previous, const MergeMaps& maps) {
+  constexpr int kBlock = MergeMaps::kNoiseBlock;
+  constexpr int kStep = 4;  // looks at every fourth block in both directions
+  int blocks = 0;
+  int brighter = 0;  // less those that are darker: what moves changes both ways
+  for (int row = 0; (row + 1) * kBlock <= current.height; row += kStep) {
+    for (int column = 0; (column + 1) * kBlock <= current.width; column += kStep) {
+      int difference = 0;
+      for (int y = row * kBlock; y < (row + 1) * kBlock; ++y) {
+        const size_t begin = size_t{1} * y * current.width + column * kBlock;
+        for (size_t i = begin; i < begin + kBlock; ++i) difference += current.y[i] - previous.y[i];
+      }
+      const int limit = kBlock * kBlock * (maps.noise[row * maps.noise_stride + column] * maps.noise_factor >> 7) / 4;
+      ++blocks;
+      brighter += (difference > limit) - (-difference > limit);
+    }
+  }
+  return 3 * std::abs(brighter) > blocks;
+}
 
 }  // namespace
 
@@ -98,6 +121,7 @@ YuvFramePtr ZtnrMergeModel::Merge(const Frame& frame, const RegisterBank& bank, 
   }
   const MergeMaps maps{motion.data(), PaddedLength<uint32_t>(motion_columns), noise.data(),
                        PaddedLength<uint16_t>(noise_columns), static_cast<int>(bank.Field(kNoiseFactor, 0, 8))};
+  if (HasOtherBrightness(*current, *previous, maps)) return current;
 
   const std::shared_ptr<YuvFrame> merged = MakeYuvFrame(current->width, current->height);
   MergePlane luma{false,
