@@ -26,6 +26,10 @@ constexpr double kTolerated = 0.5;
 constexpr double kPulse = 0.1;
 constexpr double kPlain = 1;  // to see for anybody
 
+// Of full scale.
+constexpr float kLight = 0.3F;        // less looks grey
+constexpr float kDarkStreet = 0.01F;  // less looks black
+
 class Dice {
  public:
   explicit Dice(uint32_t seed) : random_(seed) {}
@@ -156,6 +160,24 @@ class Walk {
     return OpenAnew(night, night * dice_.BetweenStops(12, 14));
   }
 
+  // Snow or sand in the sun, and somebody before it. The picture is to show it light, but not burnt out.
+  platform::Faults JudgeSnow() {
+    const float snow = dice_.Between(3, 5);  // times as light as middle grey
+    camera_.light = dice_.BetweenStops(6.7F, 7.7F);
+    SeeThings(snow, dice_.Between(0.2F, 2), /*dots_for_each=*/5);
+    const float level = FindLevel(snow);
+    return {{"grey_%", 100 * (level < kLight)}, {"burnt_out_%", 100 * (level > 1)}};
+  }
+
+  // Lit signs in a dark street. They are to be legible, and the street still to be seen.
+  platform::Faults JudgeStreet() {
+    const float sign = dice_.BetweenStops(5, 7);  // times as bright as the street
+    camera_.light = dice_.BetweenStops(-6, -3);
+    SeeThings(1, sign, /*dots_for_each=*/20);
+    return {{"signs_too_bright_stops", std::max(std::log2(FindLevel(sign)), 0.0F)},
+            {"street_too_dark_%", 100 * (FindLevel(1) < kDarkStreet)}};
+  }
+
   // With a stop more than usual, which washes more out. The preview dips or flashes if it gets plainly darker or
   // brighter than was right at any time.
   platform::Faults JudgePreview(bool pans) {
@@ -276,6 +298,22 @@ class Walk {
                  std::min(top + dice_.Between(0.1F, 0.5F), 1.0F)};
   }
 
+  // One of so many dots shows the things.
+  void SeeThings(float background, float things, int dots_for_each) {
+    std::vector<float> dots(4 * MeteredFrame::kColumns * MeteredFrame::kRows);
+    for (float& dot : dots)
+      dot = (dice_.Pick(dots_for_each) == 0 ? things : background) * dice_.BetweenStops(-0.1F, 0.1F);
+    camera_.view = [dots = std::move(dots)](float column, float row) {
+      return dots[static_cast<int>(2 * column) + 2 * MeteredFrame::kColumns * static_cast<int>(2 * row)];
+    };
+    Play("settles", 60);
+  }
+
+  // How bright the picture shows what is so bright, of full scale.
+  float FindLevel(float brightness) const {
+    return std::exp2(exposure_) * camera_.light * brightness * 6000 / 55 / 32768;
+  }
+
   void SeeColors() {
     camera_.colors = [this](float column, float row) {
       return IsHidden(column, row) ? Color{0.55F, 1, 0.55F} : panorama_.ColorAt(place_ + column, row);
@@ -332,6 +370,18 @@ void ExposureByDayAfterANight(benchmark::State& state) {
                           [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgeMorning(); });
 }
 BENCHMARK(ExposureByDayAfterANight)->Iterations(1)->Unit(benchmark::kSecond);
+
+void ExposureOfSnow(benchmark::State& state) {
+  platform::PlaySequences(state, 1000,
+                          [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgeSnow(); });
+}
+BENCHMARK(ExposureOfSnow)->Iterations(1)->Unit(benchmark::kSecond);
+
+void ExposureOfStreetsAtNight(benchmark::State& state) {
+  platform::PlaySequences(state, 1000,
+                          [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).JudgeStreet(); });
+}
+BENCHMARK(ExposureOfStreetsAtNight)->Iterations(1)->Unit(benchmark::kSecond);
 
 void ExposureOfBrightPans(benchmark::State& state) {
   platform::PlaySequences(state, 2000,
