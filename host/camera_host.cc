@@ -45,6 +45,15 @@ void KeepTextureFaint() {
   if (android::base::GetProperty(kProperty, "").empty()) platform::ForceProperty(kProperty, "0.02");
 }
 
+bool has_served = false;
+
+void WarnAboutUnreadProperties() {
+  if (!has_served) return;
+  for (const std::string& property : platform::FindUnreadProperties()) {
+    Warn(fmt::format("nobody asked for the property {}", property));
+  }
+}
+
 int ListCameras(const CameraService& service) {
   int status = service.camera_ids().empty() ? Fail("there are no cameras") : kExitSuccess;
   for (const uint32_t id : service.camera_ids()) {
@@ -99,15 +108,16 @@ int Main(int argc, char** argv) {
   std::optional<platform::RemoteCamera> remote;
   if (options->remote) remote.emplace();
   DeclareCameraService(options->service);
+  // Before the library is loaded, and so called after its threads have ended. One may still have a report to write, and
+  // asks only then whether it is wanted.
+  std::atexit(WarnAboutUnreadProperties);
   const std::unique_ptr<CameraService> service = CameraService::Start(library, &error);
   if (service == nullptr) return Fail(error);
   if (remote && !remote->WaitUntilConnected()) return Fail("the library does not connect to the remote camera");
   const int status = Serve(*service, *options);
+  has_served = true;
   if (options->power) PrintPowerHints();
   RemoveCameraService(options->service);  // before the library that offers it
-  for (const std::string& property : platform::FindUnreadProperties()) {
-    Warn(fmt::format("nobody asked for the property {}", property));
-  }
   return status;
 }
 
