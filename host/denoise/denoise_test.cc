@@ -73,6 +73,31 @@ TEST(Denoise, GreysStayGreyInTheDark) {
   }
 }
 
+// The correction of the lens's falloff has doubled their noise.
+TEST(Denoise, TheCornersLoseTheirsToo) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.lux=5"});
+  const auto session = tablet.Open(0, {"yuv:1280x960"});
+  ASSERT_TRUE(session->Settle());
+  const Image image = session->Take().image();
+  const double centre = MeasurePatch(image, {0.45, 0.45, 0.1, 0.1}).noise;
+  for (const Area& corner : {Area{0, 0, 0.1, 0.1}, Area{0.9, 0.9, 0.1, 0.1}}) {
+    EXPECT_LT(MeasurePatch(image, corner).noise, 4 * centre);
+  }
+}
+
+// Or a film would show where the light changes a little.
+TEST(Denoise, NoGainBringsASuddenChange) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0"});
+  const auto session = tablet.Open(0, {"yuv:1280x960"});
+  double before = 0;
+  for (int gain = 150; gain < 3500; gain += gain / 5) {
+    session->SetExposure(300'000'000 / gain, gain);
+    const double noise = MeasurePatch(session->TakeSeries(5).back().image(), {0, 0, 0.05, 0.05}).noise;
+    EXPECT_GT(noise, 0.75 * before) << gain;
+    before = noise;
+  }
+}
+
 TEST(Denoise, AShakingSceneTooAndKeepsItsEdges) {
   constexpr int kFirst = 8, kEnd = 14;
   for (const std::string ilk : {"false", "true"}) {

@@ -30,6 +30,7 @@ enum DnsRegister : uint32_t {
   kHqdnsGreenCurve = 0x2418,
   kHqdnsOtherCurve = 0x244C,  // of red and blue
   kHqdnsFactors = 0x2480,
+  kHqdnsShading = 0x24C8,
   kCscBypass = 0x2B00,
   kCscMatrix = 0x2B04,
   kCscOffsets = 0x2B44,
@@ -168,14 +169,16 @@ void ItpColors::Read(const RegisterBank& itp, const RegisterBank& dns, const std
             ReadGamma(itp),       ReadConversion(dns),          ReadSharpening(itp)};
 }
 
-// Faint noise is left alone, as no picture shows it.
+// Faint noise is left alone, as no picture shows it. From there on each pass fades in, or a film would show the change.
 const NoiseFilter* ItpColors::ReadNoiseFilter(const RegisterBank& dns) {
   if (IsSet(dns, kHqdnsBypass)) return nullptr;
-  constexpr int kQuarter = 1024, kVisible = 24, kStrong = 80;
+  constexpr int kQuarter = 1024, kVisible = 20, kStrong = 60;
   const NoiseCurve green(dns, kHqdnsGreenCurve), other(dns, kHqdnsOtherCurve);
   const int deviation = green.At(kQuarter);
-  noise_filter_.passes = deviation >= kStrong ? 2 : deviation >= kVisible ? 1 : 0;
+  noise_filter_.passes = deviation > kStrong ? 2 : deviation > kVisible ? 1 : 0;
   if (noise_filter_.passes == 0) return nullptr;
+  noise_filter_.shares = {std::min((deviation - kVisible) / 12.f, 1.f), std::min((deviation - kStrong) / 80.f, 0.5f)};
+  noise_filter_.shading = static_cast<float>(dns.Field(kHqdnsShading, 0, 17)) / (1 << 14);
 
   // In sixteenths. The thresholds are two and a half times the mean deviation of a tile's four pixels, with 14 bits.
   const int green_factor = static_cast<int>(2 * dns.Field(kHqdnsFactors, 0, 6));

@@ -46,6 +46,26 @@ WIDEST_VECTORS void AverageNeighbours(const uint16_t* __restrict above, const ui
     means[x] = (above[x] >> 2) + (row[x - distance] >> 2) + (row[x + distance] >> 2) + (below[x] >> 2);
 }
 
+// Of a row by the mean around each pixel. It lies `down` widths below the centre. Where the noise has risen, the level
+// has too: it was darker before.
+WIDEST_VECTORS void FindThresholds(const uint16_t* __restrict thresholds, float share, float shading, float down,
+                                   int count, uint16_t* __restrict values) {
+  constexpr int kSameRise = 64;  // pixels that share one
+  for (int begin = 0; begin < count; begin += kSameRise) {
+    const int end = std::min(begin + kSameRise, count);
+    const float right = static_cast<float>((begin + end) / 2 - count / 2) / static_cast<float>(count);
+    const float rise = 1 + shading * (right * right + down * down);
+    const uint32_t inverse = static_cast<uint32_t>((1 << 16) / rise);
+    const uint32_t black = kBlack * ((1 << 16) - inverse);
+    const uint32_t gain = static_cast<uint32_t>(share * rise * (1 << 10));
+    for (int x = begin; x < end; ++x) {
+      const uint32_t before = (values[x] * inverse + black) >> 16;
+      const uint32_t threshold = thresholds[before >> NoiseFilter::kStepBits] * gain >> 10;
+      values[x] = std::min<uint32_t>(threshold, NoiseFilter::kMostThreshold);
+    }
+  }
+}
+
 // The mean of the pixel, which no longer stands out, and its eight neighbours at that distance. Differences count in
 // full up to the threshold, and less and less until twice that, where an edge begins.
 WIDEST_VECTORS void RemoveNoise(const uint16_t* __restrict above, const uint16_t* __restrict row,
@@ -67,8 +87,9 @@ WIDEST_VECTORS void RemoveNoise(const uint16_t* __restrict above, const uint16_t
       lowest = std::min(lowest, neighbour);
       highest = std::max(highest, neighbour);
     }
-    const int16_t here = std::max(std::min<int16_t>(row[x], highest), lowest);
-    const int16_t most = thresholds[x], least = -most;
+    const int16_t most = thresholds[x], least = -most, own = row[x];
+    const int16_t outside = own - std::max(std::min(own, highest), lowest);
+    const int16_t here = own - std::max<int16_t>(std::min<int16_t>(outside, 4 * most), 4 * least);
     int16_t sum = 0;
     for (const int16_t neighbour : neighbours) {
       const int16_t difference = neighbour - here;
@@ -129,7 +150,9 @@ class MosaicRows {
     const uint16_t* const row = Get(pass - 1, y);
     const uint16_t* const below = Get(pass - 1, y + distance);
     AverageNeighbours(above, row, below, distance, mosaic_.width, thresholds_.data());
-    for (uint16_t& value : thresholds_) value = noise_->thresholds[value >> NoiseFilter::kStepBits] >> (pass - 1);
+    const float down = static_cast<float>(y - mosaic_.height / 2) / static_cast<float>(mosaic_.width);
+    FindThresholds(noise_->thresholds.data(), noise_->shares[pass - 1], noise_->shading, down, mosaic_.width,
+                   thresholds_.data());
     RemoveNoise(above, row, below, distance, thresholds_.data(), mosaic_.width, to);
   }
 
