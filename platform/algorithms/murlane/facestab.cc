@@ -1,7 +1,11 @@
 // Holds the first face of a video where it has been on the average.
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <cstdlib>
+#include <iterator>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "platform/algorithms/murlane/node_kind.h"
@@ -51,20 +55,44 @@ class FaceStabilizer : public NodeAlgorithm {
     if (faces_.size() > kKeptFrames) faces_.erase(faces_.begin());
   }
 
-  // How far the face is from its usual place, by the last frames: in a single one its place is a little off, or it is
-  // missed, and the picture would jump. It glides back when nobody is left.
+  // The place of the face wavers a little from frame to frame, which the frames around this one even out. But they
+  // don't count where the hand shakes: the picture would shake with it.
   Point GetShift(int64_t frame) const {
-    constexpr int64_t kFrames = 5;
-    const auto end = faces_.upper_bound(frame);
-    Point offsets = {};
-    int64_t found = 0;
-    for (auto face = faces_.upper_bound(frame - kFrames); face != end; ++face, ++found) {
-      for (size_t axis = 0; axis < 2; ++axis)
-        offsets[axis] += face->second[axis] - sum_[axis] / static_cast<float>(count_);
+    constexpr float kWaver = 0.002f;
+    const Point here = GetOffset(frame);
+    Point shift = here;
+    float count[2] = {1, 1};
+    for (const int64_t distance : {1, 2}) {
+      const Point before = GetOffset(frame - distance);
+      const Point after = GetOffset(frame + distance);
+      for (size_t axis = 0; axis < 2; ++axis) {
+        if (std::abs((before[axis] + after[axis]) / 2 - here[axis]) > kWaver) continue;
+        shift[axis] += before[axis] + after[axis];
+        count[axis] += 2;
+      }
     }
-    const auto divisor = static_cast<float>(std::max(found, kFrames / 2 + 1));
-    for (float& offset : offsets) offset = std::clamp(offset / divisor, -kCroppingRatio, kCroppingRatio);
-    return offsets;
+    for (size_t axis = 0; axis < 2; ++axis)
+      shift[axis] = std::clamp(shift[axis] / count[axis], -kCroppingRatio, kCroppingRatio);
+    return shift;
+  }
+
+  // How far the face is from its usual place. Where it is missed, it is taken to be between where it was before and
+  // where it is next, as far as that is known. The picture glides back when nobody is left.
+  Point GetOffset(int64_t frame) const {
+    constexpr float kReach = 8;  // frames
+    Point offset = {};
+    float weights = 0;
+    const auto add = [&](const std::pair<const int64_t, Point>& face) {
+      const float weight = std::max(1 - static_cast<float>(std::abs(face.first - frame)) / kReach, 0.0f);
+      for (size_t axis = 0; axis < 2; ++axis)
+        offset[axis] += weight * (face.second[axis] - sum_[axis] / static_cast<float>(count_));
+      weights += weight;
+    };
+    const auto next = faces_.lower_bound(frame);
+    if (next != faces_.end()) add(*next);
+    if (weights < 1 && next != faces_.begin()) add(*std::prev(next));
+    for (float& axis : offset) axis /= std::max(weights, 1.0f);
+    return offset;
   }
 
   // Displacements, all x and then all y.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -68,21 +69,23 @@ class RuzFacestabControllerTest : public testing::Test {
   RuzFacestabController controller_;
 };
 
-TEST_F(RuzFacestabControllerTest, HoldsTheFaceWhereItIsOnTheAverageWithoutAJump) {
-  constexpr uint32_t kMoved = 21, kGone = 41, kEnd = 56;
+TEST_F(RuzFacestabControllerTest, HoldsTheFaceWhereItIsOnTheAverageInAShakingHandWithoutAJump) {
+  constexpr uint32_t kGone = 61, kEnd = 76;
   constexpr uint32_t kLookahead = 15;
+  constexpr float kMiddle = 2000, kWidth = 4000, kShake = 200;
+  const auto shake = [](uint32_t frame) { return kShake * std::sin(static_cast<float>(frame) * 0.42f); };  // 2 Hz
   controller_.SetFov(kCamera, 3, 4, 3);
   EXPECT_FLOAT_EQ(controller_.GetCroppingRatio(kCamera), 0.1f);
   const auto context = *CreateContext(CameraPosition::kFront);
   float last = 0;
   for (uint32_t preview = 1; preview < kEnd + kLookahead; ++preview) {
     const bool is_found = preview < kGone && preview % 3 != 0;
-    ProcessPreview(*context, preview, is_found ? std::optional(preview < kMoved ? 2000.f : 2200.f) : std::nullopt);
+    ProcessPreview(*context, preview, is_found ? std::optional(kMiddle + shake(preview)) : std::nullopt);
     if (preview <= kLookahead) continue;
     const uint32_t video = preview - kLookahead;
     const float shift = ProcessVideo(*context, video);
-    EXPECT_NEAR(shift, last, 0.02) << video;
-    if (video == kGone - 8) EXPECT_NEAR(shift, 0.025, 2e-3) << "half of the way that it has gone";
+    if (video > 1 && video < kGone - 1) EXPECT_NEAR(shift, shake(video) / kWidth, 0.4 * kShake / kWidth) << video;
+    if (video >= kGone) EXPECT_NEAR(shift, last, 0.01) << video;
     if (video == kEnd - 1) EXPECT_EQ(shift, 0);
     last = shift;
   }
