@@ -131,7 +131,10 @@ Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Na
   // A workstation can stall for longer than a frame. The stream then goes on from now, not in a burst that would leave
   // the driver no time between two frames.
   if (!IsPatient()) return std::max(due, Now() - frame_time / 4);
-  if (source != held_source_ && std::chrono::abs(due - held_start_) < frame_time / 2) return due;
+  if (source != held_source_ && std::chrono::abs(due - held_start_) < frame_time / 2) {
+    const platform::MutexLock lock(mutex_);
+    return std::max(due, latest_stream_);  // as the start whose hold it shares
+  }
 
   const Nanoseconds stalled_until = BootTime();
   HoldUntilIdle();
