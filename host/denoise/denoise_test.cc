@@ -47,16 +47,23 @@ TEST(Denoise, AStillSceneLosesItsNoise) {
 }
 
 // If each pixel told by itself whether it differs by more than noise, some would keep the old brightness.
-TEST(Denoise, ANewBrightnessComesWithoutBlotches) {
+TEST(Denoise, ANewBrightnessComesWithoutBlotchesAndEvenly) {
   constexpr int kSteady = 8;
-  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey"});
-  const auto session = OpenFixed(tablet, {"yuv:1280x960"});
-  const std::vector<Photo> photos = session->TakeSeries(2 * kSteady, [&](int index, hal::CaptureRequest& request) {
-    const double brightness = std::pow(1.1, std::max(index - kSteady, 0));
-    request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, std::llround(2'500'000 * brightness));
-  });
-  EXPECT_GT(Luma(photos.back()), 1.2 * Luma(photos[kSteady]));
-  for (const Photo& photo : photos) EXPECT_LT(Noise(photo), 1.1 * Noise(photos[0])) << photo.number;
+  for (const double growth : {1.03, 1.1}) {
+    SCOPED_TRACE(growth);
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey"});
+    const auto session = OpenFixed(tablet, {"yuv:1280x960"});
+    const std::vector<Photo> photos = session->TakeSeries(2 * kSteady, [&](int index, hal::CaptureRequest& request) {
+      const double brightness = std::pow(growth, std::max(index - kSteady, 0));
+      request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, std::llround(2'500'000 * brightness));
+    });
+    const double step = (Luma(photos.back()) - Luma(photos[kSteady])) / (kSteady - 1);
+    EXPECT_GT(step, 0.5);
+    for (int i = kSteady; i < 2 * kSteady; ++i) {
+      EXPECT_LT(Luma(photos[i]) - Luma(photos[i - 1]), 2 * step) << i;
+      EXPECT_LT(Noise(photos[i]), 1.1 * Noise(photos[0])) << i;
+    }
+  }
 }
 
 // Where noise reaches the tone curve, it takes more light from the colours that have more of it.

@@ -1,6 +1,7 @@
 #include "platform/imaging_driver/models/ztnr_merge.h"
 
-#include <cstdlib>
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -50,13 +51,12 @@ std::vector<Entry> ReadMap(DeviceHost& host, uint64_t address, int columns, int 
 
 constexpr int Blocks(int pixels, int block) { return (pixels + block - 1) / block; }
 
-// As the coarsest level of the hardware's pyramid notices. Single pixels would decide by their noise whether they take
-// over the old brightness, and leave blotches.
-bool HasOtherBrightness(const YuvFrame& current, const YuvFrame& previous, const MergeMaps& maps) {
+// How far the picture has another brightness, from 0 to 1, as the coarsest level of the hardware's pyramid notices.
+// Single pixels would decide by their noise whether they take over the old one, and leave blotches.
+float BrightnessChange(const YuvFrame& current, const YuvFrame& previous, const MergeMaps& maps) {
   constexpr int kBlock = MergeMaps::kNoiseBlock;
-  constexpr int kStep = 4;  // looks at every fourth block in both directions
-  int blocks = 0;
-  int brighter = 0;  // less those that are darker: what moves changes both ways
+  constexpr int kStep = 4;     // looks at every fourth block in both directions
+  std::vector<float> changes;  // of the blocks, as parts of what passes for noise
   for (int row = 0; (row + 1) * kBlock <= current.height; row += kStep) {
     for (int column = 0; (column + 1) * kBlock <= current.width; column += kStep) {
       int difference = 0;
@@ -64,12 +64,15 @@ bool HasOtherBrightness(const YuvFrame& current, const YuvFrame& previous, const
         const size_t begin = size_t{1} * y * current.width + column * kBlock;
         for (size_t i = begin; i < begin + kBlock; ++i) difference += current.y[i] - previous.y[i];
       }
-      const int limit = kBlock * kBlock * (maps.noise[row * maps.noise_stride + column] * maps.noise_factor >> 7) / 4;
-      ++blocks;
-      brighter += (difference > limit) - (-difference > limit);
+      const int noise = maps.noise[row * maps.noise_stride + column] * maps.noise_factor >> 7;
+      changes.push_back(static_cast<float>(difference) / static_cast<float>(kBlock * kBlock * std::max(noise, 1)));
     }
   }
-  return 3 * std::abs(brighter) > blocks;
+  if (changes.empty()) return 0;
+  std::ranges::sort(changes);
+  const size_t third = changes.size() / 3;  // what moves changes less than that, or both ways
+  const float change = changes[third] + changes[changes.size() - 1 - third];
+  return std::min(change * change, 1.F);  // next to nothing for noise
 }
 
 }  // namespace
@@ -121,7 +124,6 @@ YuvFramePtr ZtnrMergeModel::Merge(const Frame& frame, const RegisterBank& bank, 
   }
   const MergeMaps maps{motion.data(), PaddedLength<uint32_t>(motion_columns), noise.data(),
                        PaddedLength<uint16_t>(noise_columns), static_cast<int>(bank.Field(kNoiseFactor, 0, 8))};
-  if (HasOtherBrightness(*current, *previous, maps)) return current;
 
   const std::shared_ptr<YuvFrame> merged = MakeYuvFrame(current->width, current->height);
   MergePlane luma{false,
@@ -141,6 +143,9 @@ YuvFramePtr ZtnrMergeModel::Merge(const Frame& frame, const RegisterBank& bank, 
   constexpr int kFullWeight = 1024;
   if (bank.Field(kBypass, 4, 1) != 0) luma.weight = kFullWeight;
   if (bank.Field(kBypass, 8, 1) != 0) chroma.weight = kFullWeight;
+  // Gradually, or the brightness of a fade would come in steps.
+  const float change = BrightnessChange(*current, *previous, maps);
+  for (int* weight : {&luma.weight, &chroma.weight}) *weight += std::lround(change * (kFullWeight - *weight));
   ForEachRowBand(width, height, [&](int first_row, int end_row) {
     MergeRows(luma, maps, first_row, end_row);
     MergeRows(chroma, maps, first_row / 2, end_row / 2);
