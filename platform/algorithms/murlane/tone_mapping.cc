@@ -13,6 +13,8 @@ namespace rezaz::murlane {
 namespace {
 
 enum Tag : CameraMetadataTagId {
+  kShortExposure = 93,
+  kLongExposure = 94,
   kGuideCurve = 116,
   kAffineGrid = 117,
   kCorrectedGuideCurve = 136,
@@ -51,7 +53,9 @@ class ToneMapper : public NodeAlgorithm {
     if (image == nullptr) return;
     const std::array<float, kCells> means = MeasureCells(*image);
     std::array<uint16_t, 2 * kCells> slopes{};  // of one bin, with its biases of 0
-    for (size_t cell = 0; cell < kCells; ++cell) slopes[SlopeIndex(cell, 0)] = ToHalf(GetSlope(means[cell]));
+    const float gain = GetGain(inputs.data);
+    for (size_t cell = 0; cell < kCells; ++cell)
+      slopes[SlopeIndex(cell, 0)] = ToHalf(gain * GetSlope(gain * means[cell]));
     const std::span<uint16_t> grid = answers.Make<uint16_t>(kAffineGrid, kBins * slopes.size());
     for (size_t bin = 0; bin < kBins; ++bin) std::ranges::copy(slopes, &grid[SlopeIndex(0, bin)]);
     const std::span<float> curve = answers.Make<float>(kGuideCurve, kCurveEntries);
@@ -81,6 +85,13 @@ class ToneMapper : public NodeAlgorithm {
       }
     }
     return means;
+  }
+
+  // The picture has the short exposure, and is to look as if it had the long one.
+  static float GetGain(const TaggedValues& data) {
+    const float had = data.GetFirst<float>(kShortExposure).value_or(0);
+    const float wanted = data.GetFirst<float>(kLongExposure).value_or(0);
+    return had > 0 && wanted > had ? wanted / had : 1;
   }
 
   static float GetSlope(float mean) {

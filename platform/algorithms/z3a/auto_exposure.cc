@@ -31,6 +31,10 @@ constexpr double kAmbientDoubt = 8;
 // A hand on the sensor hides light that the scene has, so the most that was known counts. Each frame leaves this of it.
 constexpr double kAmbientKept = 0.999;
 
+// With so much exposure, in ms times gain, white things look white in one unit of light, as its sensor counts.
+constexpr double kWhiteInUnitLight = 200;
+
+constexpr double kWhiteStep = 0.2;  // of the way to where white things are white, in each frame of a steady scene
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
 constexpr double kUsPerMs = 1e3;
@@ -115,13 +119,14 @@ RegionOfInterest ToHistogramRegion(const RectF& shown, Size image) {
   return {image, is_large ? region : Rect(0, 0, image.width, image.height)};
 }
 
-// One exposure serves shadows and highlights alike.
-ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total) {
+// The picture is to look as if it had been exposed so many stops longer.
+ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total, double missing = 0) {
+  const auto wanted = static_cast<float>(total * std::exp2(missing));
   return {.frame_number = frame_number,
           .final_short_tet = total,
-          .final_long_tet = total,
+          .final_long_tet = wanted,
           .viewfinder_short_tet = total,
-          .viewfinder_long_tet = total};
+          .viewfinder_long_tet = wanted};
 }
 
 // Between which exposures the frame asks for the next one, before any compensation.
@@ -337,8 +342,22 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
   if (request.locked) return;
   scene.usual = next;
+  if (reading->is_clear && !shot.has_torch)
+    FollowWhite(measured_total * std::exp2(reading->most_shortfall), reading->missing_white, input.ambient_light);
   if (scene.torch && !scene.torch->total && !scene.torch_fails && scene.loop.has_arrived())
     scene.torch->total = next.total;
+}
+
+// White and grey things look alike in a picture. But a grey one needs more exposure than a white one would in the light
+// that falls on the phone. Where no sensor tells that, the picture stays as it is.
+void AutoExposure::FollowWhite(double usual_total, const rezaz_api::Range<double>& missing,
+                               const AmbientLightData& data) {
+  Scene& scene = session_->scene;
+  const std::optional<double> light = ReadAmbientLight(data, session_->position);
+  const double most = light ? std::log2(kWhiteInUnitLight / *light / usual_total) : 0;
+  // What compensation washes out stays as light as it was.
+  const double wanted = std::min(std::clamp(scene.missing_white, missing.min, missing.max), std::max(most, 0.0));
+  scene.missing_white = std::lerp(scene.missing_white, wanted, scene.loop.has_arrived() ? kWhiteStep : 1);
 }
 
 // Such a frame may be all white or all black, which says little about the scene. So it counts only when the application
@@ -516,6 +535,8 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
   const Session& session = *session_;
   const auto total = static_cast<float>(TotalOf(exposure));
   const float brightness = BrightnessValue(session.brightness_total.value_or(total), session.aperture);
+  const bool is_left_as_it_is = request.is_manual() || session.shots.latest().is_lit();  // the sensor sees no LED
+  const double missing_white = is_left_as_it_is ? 0 : session.scene.missing_white;
   const auto stats_config = std::make_shared<AeStatsConfig>(session.stats_config);
   if (request.antibanding_mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO) stats_config->flicker.emplace();
   return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{static_cast<float>(FindLedShare())}),
@@ -525,7 +546,7 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
           .tone_mapping = std::make_shared<AeToneMapping>(AeToneMapping{total, total, total}),
           .flash_result = std::make_shared<AeFlashResult>(
               session.scene.precapture.GetResult(request.led.preflash, request.led.main)),
-          .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
+          .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total, missing_white)),
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),
           .stats_config = stats_config,

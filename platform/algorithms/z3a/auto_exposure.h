@@ -66,6 +66,7 @@ class AutoExposure final : public AeInterface {
     UsualExposure usual;  // which these two find out
     ExposureMeter meter;
     ExposureLoop loop;
+    double missing_white = 0;           // stops by which tone mapping is to brighten the picture
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     std::optional<double> total_in_unit_light;  // the same if one unit of light fell on the phone, as its sensor counts
     LitExposure lit;
@@ -111,6 +112,8 @@ class AutoExposure final : public AeInterface {
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void AimHistogram(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void FollowWhite(double usual_total, const rezaz_api::Range<double>& missing, const AmbientLightData& data)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowManual(const Shot& shot, double measured_total, const MeterReading& reading)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)

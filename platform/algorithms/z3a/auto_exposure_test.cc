@@ -100,6 +100,29 @@ TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {
   }
 }
 
+// By the light that falls on the phone, whatever else is in view and whatever compensation is asked for.
+TEST(AutoExposureTest, WhiteWallsAreShownWhiteAndGreyOnesGrey) {
+  constexpr float kWhite = 1.2F, kGrey = 0.25F;
+  for (const float dark : {0.05F, 1.0F}) {
+    Camera camera;
+    const auto look = [&](float wall, float light) {
+      camera.view = [=](int column, int row) { return column < 2 && row < 2 ? dark * wall : wall; };
+      camera.ambient_light = light;
+      const Camera::Frame frame = camera.Run(60);
+      return std::log2(frame.shown_total / frame.total);
+    };
+    EXPECT_NEAR(look(kWhite, 0), 0, 0.01);
+    EXPECT_NEAR(look(kGrey, 1), 0, 0.1);
+    EXPECT_GT(look(kWhite, 1), 1);
+    const double usual = camera.Run(1).shown_total;
+    for (const int32_t steps : {6, 12, -6, -12, 0}) {
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+      for (const int frames : {1, 20})
+        EXPECT_NEAR(std::log2(camera.Run(frames).shown_total / usual), steps / 6.0, 0.2) << steps;
+    }
+  }
+}
+
 TEST(AutoExposureTest, EachPictureOfABracketGetsItsCompensation) {
   for (const Scene& scene : kScenes) {
     SCOPED_TRACE(&scene - kScenes);

@@ -106,7 +106,8 @@ ExposureCamera::Frame ExposureCamera::Step() {
   const AeControllerResult result = exposure_.Process(input, {})->front();
   const Frame frame = {result.exposure_config->exposure_time_ns / 1e6 * result.exposure_config->total_gain,
                        static_cast<const ExposureTelemetry&>(*result.telemetry).state,
-                       result.flash_result->main_flash_required, result.brightness->bv};
+                       result.flash_result->main_flash_required, result.brightness->bv,
+                       result.zova->viewfinder_long_tet};
   totals_[number_ % 8] = frame.total;
   ++number_;
   const bool has_torch = ReadValue<uint8_t>(&settings_, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_TORCH;

@@ -38,6 +38,7 @@ class ExposureCamera {
     uint8_t state = 0;
     bool fires = false;
     float brightness = 0;
+    double shown_total = 0;  // that its picture is to look as if it had
   };
 
   ExposureCamera();

@@ -12,6 +12,8 @@
 namespace rezaz::z3a {
 namespace {
 
+using rezaz_api::Range;
+
 constexpr int kSubjectWeight = 4;
 
 // In stops.
@@ -38,9 +40,44 @@ constexpr double kGreyLevel = 6000;
 constexpr double kToleratedWhite = 1.0 / 80;
 constexpr double kDarkestLevel = 2828;
 
+constexpr double kFullScale = 32768;
+
 double LevelFor(double white_share) {
   return std::clamp(kGreyLevel * std::cbrt(kToleratedWhite / std::max(white_share, kToleratedWhite)), kDarkestLevel,
                     kGreyLevel);
+}
+
+// The level from which on a colour's brightest pixels have this share of all.
+double FindBrightest(std::span<const uint32_t> bins, double share) {
+  double rest = share * std::reduce(bins.begin(), bins.end(), uint64_t{0});
+  size_t bin = bins.size();
+  while (bin > 1 && rest >= 0) rest -= bins[--bin];
+  return (bin + 0.5) * kFullScale / bins.size();
+}
+
+// How many stops the picture lacks until its lightest things are white, if it gets as many more as exposure wants. The
+// less of it is about as light as they are, the fewer stops count. Where they are washed out, it may lack none.
+Range<double> FindMissingWhite(const ParsedRgbyHistogram::Region& colors, const WhiteBalanceConfig& white_balance,
+                               double washed_out, double shortfall) {
+  constexpr double kWhite = 0.8 * kFullScale;
+  constexpr double kMostMissing = 1.5;
+  constexpr double kLightest = 1.0 / 40, kMuch = 1.0 / 10;  // shares of the picture
+  const std::pair<std::span<const uint32_t>, double> channels[] = {
+      {colors.red, white_balance.r / white_balance.g_even},
+      {colors.green, 1},
+      {colors.blue, white_balance.b / white_balance.g_even}};
+  bool is_washed_out = false;
+  double lightest = 0;  // of any colour, since none is to burn out
+  double much = 1;      // of their mean, since white things have them all
+  for (const auto& [bins, gain] : channels) {
+    const double level = FindBrightest(bins, kLightest);
+    is_washed_out |= level > washed_out;
+    lightest = std::max(lightest, gain * level);
+    much *= std::cbrt(gain * FindBrightest(bins, kMuch));
+  }
+  const double missing = std::log2(kWhite / lightest) - std::log2(lightest / much) - shortfall;
+  const double most = std::clamp(missing, 0.0, kMostMissing);
+  return {is_washed_out ? 0 : most, most};
 }
 
 struct Channel {
@@ -236,6 +273,9 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   } else {
     reading.most_shortfall = find_likely_shortfall(kCarefulRarity);
   }
+  if (!touched)
+    reading.missing_white =
+        FindMissingWhite(histograms->regions[0], white_balance, stats->saturation[0], reading.most_shortfall);
   return reading;
 }
 

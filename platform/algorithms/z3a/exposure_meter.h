@@ -34,6 +34,10 @@ struct MeterReading {
   double most_shortfall = 0;
 
   bool is_clear = false;  // little that matters is washed out, or it was seen before
+
+  // Snow, paper and hazy skies look grey in a picture whose mean is middle grey. By so many stops it would have to be
+  // brightened afterwards to make its lightest things white, if that is what they are.
+  rezaz_api::Range<double> missing_white = {0, 0};
 };
 
 // Remembers the last clear picture. A washed-out one that looks alike shows the same in more light, which tells how
