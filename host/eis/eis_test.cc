@@ -28,6 +28,17 @@ TEST(EisTest, TheVideoStandsStillAndThePreviewMovesHalf) {
   EXPECT_LT(steady.preview, 0.65 * shaking.preview);
 }
 
+// While no face is found to hold.
+TEST(EisTest, TheFrontCamerasVideoStandsStillToo) {
+  if (platform::kSanitized) GTEST_SKIP() << "A frame that comes too late under a sanitizer spoils the measure.";
+  Wander wander[2];
+  for (const bool stabilised : {false, true}) {
+    ShakingDevice device(kTablet);
+    wander[stabilised] = MeasureWander(device, 1, stabilised);
+  }
+  EXPECT_LT(wander[true].video, 0.3 * wander[false].video);
+}
+
 TEST(EisTest, OnlyAStabilisedVideoGivesUpItsBorder) {
   double whole_view = 0;
   {

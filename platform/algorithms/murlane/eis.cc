@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <deque>
 #include <map>
 #include <utility>
 
+#include "platform/algorithms/murlane/hand_movement.h"
 #include "platform/algorithms/murlane/node_kind.h"
 
 namespace rezaz::murlane {
@@ -18,17 +18,7 @@ constexpr CameraMetadataTagId kExposureTime = 4;
 constexpr CameraMetadataTagId kStabilizationOn = 7;
 constexpr CameraMetadataTagId kPreviewMesh = 14;
 constexpr CameraMetadataTagId kVideoMesh = 15;
-constexpr CameraMetadataTagId kFocalLength = 21;
-constexpr CameraMetadataTagId kSensorWidth = 23;
-constexpr CameraMetadataTagId kActiveArraySize = 24;
-constexpr CameraMetadataTagId kGyroX = 31;
-constexpr CameraMetadataTagId kGyroY = 32;
-constexpr CameraMetadataTagId kGyroTimestamp = 34;
 constexpr CameraMetadataTagId kCropMargin = 36;
-constexpr CameraMetadataTagId kOisX = 37;
-constexpr CameraMetadataTagId kOisY = 38;
-constexpr CameraMetadataTagId kOisTimestamp = 39;
-constexpr CameraMetadataTagId kStartOfExposure = 54;
 constexpr CameraMetadataTagId kScalerCrop = 61;
 constexpr CameraMetadataTagId kTrackedPoint = 111;
 constexpr CameraMetadataTagId kDeblurKernel = 130;
@@ -62,124 +52,9 @@ constexpr SystemProperty kSystemProperties[] = {
 
 constexpr size_t kKeptFrames = 64;  // a video's frame is asked for up to 44 frames after its preview
 
-struct Vector {
-  float x = 0;
-  float y = 0;
-
-  friend Vector operator*(Vector v, float factor) { return {v.x * factor, v.y * factor}; }
-};
-
 // The coordinates of meshes, whatever the frame's size.
 constexpr Vector kMeshSpace = {8192, 6144};
 constexpr float kLargestShift = 1.0f / 16;  // of the frame
-
-constexpr int64_t kLongestGap = 100'000'000;  // ns between two samples of one movement
-constexpr size_t kHistory = 64;               // samples
-
-// How far the phone has turned, from the rates of its gyroscope.
-class Rotation {
- public:
-  void Add(std::span<const int64_t> timestamps, std::span<const float> x, std::span<const float> y) {
-    const size_t count = std::min({timestamps.size(), x.size(), y.size()});
-    for (size_t i = 0; i < count; ++i) {
-      Vector slope = last_slope_;
-      if (i + 1 < count && timestamps[i + 1] > timestamps[i]) {
-        const float step = Seconds(timestamps[i + 1] - timestamps[i]);
-        slope = {(x[i + 1] - x[i]) / step, (y[i + 1] - y[i]) / step};
-      }
-      Add({timestamps[i], {x[i], y[i]}, {}}, slope);
-    }
-  }
-
-  bool empty() const { return samples_.empty(); }
-  Vector rate() const { return empty() ? Vector() : samples_.back().rate; }
-
-  // Against the first angle that was asked for, in radians.
-  Vector GetAngle(int64_t time) {
-    if (empty()) return {};
-    const Vector angle = Interpolate(time);
-    if (!std::exchange(has_reference_, true)) reference_ = angle;
-    return {angle.x - reference_.x, angle.y - reference_.y};
-  }
-
- private:
-  struct Sample {
-    int64_t time;
-    Vector rate;
-    Vector angle;
-  };
-
-  static float Seconds(int64_t ns) { return static_cast<float>(ns) * 1e-9f; }
-
-  // `slope` is that of the rates after the sample. A frame brings only so many samples, and where some are missing the
-  // slopes at both ends say how the rates have gone on in between.
-  void Add(Sample sample, Vector slope) {
-    if (!samples_.empty() && sample.time <= samples_.back().time) return;
-    if (!samples_.empty() && sample.time - samples_.back().time > kLongestGap) {
-      samples_.clear();
-      has_reference_ = false;
-    }
-    if (!samples_.empty()) {
-      const Sample& last = samples_.back();
-      const float step = Seconds(sample.time - last.time);
-      const auto integrate = [&](float Vector::* axis) {
-        const float mean = (last.rate.*axis + sample.rate.*axis) / 2;
-        return last.angle.*axis + step * mean + step * step / 12 * (last_slope_.*axis - slope.*axis);
-      };
-      sample.angle = {integrate(&Vector::x), integrate(&Vector::y)};
-      last_slope_ = {(sample.rate.x - last.rate.x) / step, (sample.rate.y - last.rate.y) / step};
-    }
-    samples_.push_back(sample);
-    if (samples_.size() > kHistory) samples_.pop_front();
-  }
-
-  Vector Interpolate(int64_t time) const {
-    const auto after = std::ranges::lower_bound(samples_, time, {}, &Sample::time);
-    const Sample& nearest = after == samples_.end() ? samples_.back() : *after;
-    const float step = Seconds(time - nearest.time);  // less than a period, unless the samples end too early
-    return {nearest.angle.x + step * nearest.rate.x, nearest.angle.y + step * nearest.rate.y};
-  }
-
-  std::deque<Sample> samples_;
-  Vector last_slope_;  // of the rates before the last sample
-  bool has_reference_ = false;
-  Vector reference_;
-};
-
-// How far the lens has moved the picture to hold it still. It stops at the end of its reach and sets off again within a
-// frame. The last samples that come with a frame are later than its exposure, whose own may have come with the frame
-// before.
-class LensShift {
- public:
-  void Add(std::span<const int64_t> timestamps, std::span<const float> x, std::span<const float> y) {
-    const size_t count = std::min({timestamps.size(), x.size(), y.size()});
-    for (size_t i = 0; i < count; ++i) {
-      if (!samples_.empty() && timestamps[i] <= samples_.back().time) continue;
-      samples_.push_back({timestamps[i], {x[i], y[i]}});
-      if (samples_.size() > kHistory) samples_.pop_front();
-    }
-  }
-
-  // In pixels of the sensor. A lens that is not read rests in the middle.
-  Vector Get(int64_t time) const {
-    const auto after = std::ranges::lower_bound(samples_, time, {}, &Sample::time);
-    const Sample* const next = after != samples_.end() ? &*after : nullptr;
-    const Sample* const last = after != samples_.begin() ? &*std::prev(after) : nullptr;
-    const bool has_next = next != nullptr && next->time - time <= kLongestGap;
-    const bool has_last = last != nullptr && time - last->time <= kLongestGap;
-    if (!has_next || !has_last) return has_next ? next->shift : has_last ? last->shift : Vector();
-    const float part = static_cast<float>(time - last->time) / static_cast<float>(next->time - last->time);
-    return {std::lerp(last->shift.x, next->shift.x, part), std::lerp(last->shift.y, next->shift.y, part)};
-  }
-
- private:
-  struct Sample {
-    int64_t time;
-    Vector shift;
-  };
-
-  std::deque<Sample> samples_;
-};
 
 // What is done to a frame.
 struct Correction {
@@ -202,11 +77,11 @@ class Stabilizer : public NodeAlgorithm {
 
   void ProcessData(const FrameInputs& inputs, TaggedValues& answers) override {
     const TaggedValues& data = inputs.data;
-    rotation_.Add(data.Get<int64_t>(kGyroTimestamp), data.Get<float>(kGyroX), data.Get<float>(kGyroY));
-    lens_shift_.Add(data.Get<int64_t>(kOisTimestamp), data.Get<float>(kOisX), data.Get<float>(kOisY));
+    hand_.Add(data);
     const float margin = GetMargin();
+    const auto get_followed = [margin](float shift) { return GetFollowed(shift, margin); };
     const Correction correction = data.GetFirst<uint32_t>(kStabilizationOn) == 1
-                                      ? Correction{.shift = GetShift(data)}
+                                      ? Correction{.shift = hand_.GetShift(data, get_followed)}
                                       : Correction{.growth = 1 / (1 - 2 * margin) - 1};
     corrections_[inputs.frame] = correction;
     if (corrections_.size() > kKeptFrames) corrections_.erase(corrections_.begin());
@@ -228,22 +103,16 @@ class Stabilizer : public NodeAlgorithm {
   uint32_t GetFrameDelay() const { return properties_.Get<uint32_t>(kFrameDelay); }
   float GetMargin() const { return GetFrameDelay() != 0 ? 0.125f : properties_.Get<float>(kPreviewMargin); }
 
-  static float GetPixelsPerRadian(const TaggedValues& data) {
-    const float sensor_width = data.GetFirst<float>(kSensorWidth).value_or(0);
-    const float focal_length = data.GetFirst<float>(kFocalLength).value_or(0);
-    const auto array_width = static_cast<float>(data.GetFirst<int32_t>(kActiveArraySize).value_or(0));
-    return sensor_width > 0 ? focal_length / sensor_width * array_width : 0;
-  }
-
-  // In fractions of the sensor's crop.
-  Vector GetShift(const TaggedValues& data) {
-    const auto start = data.GetFirst<int64_t>(kStartOfExposure);
-    const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
-    if (!start || crop.size() != 4 || crop[2] <= 0 || crop[3] <= 0) return {};
-    const int64_t middle = *start + data.GetFirst<uint32_t>(kExposureTime).value_or(0) / 2;
-    const Vector turned = rotation_.GetAngle(middle) * GetPixelsPerRadian(data);
-    const Vector lens = lens_shift_.Get(middle);
-    return {(turned.x + lens.x) / static_cast<float>(crop[2]), (turned.y + lens.y) / static_cast<float>(crop[3])};
+  // How much of a correction the next picture does without, so that it goes along evenly with a phone that turns, and
+  // is held still again behind that. Where no crop hides the border of a corrected picture, it finds back to the
+  // middle.
+  static float GetFollowed(float shift, float margin) {
+    constexpr float kMost = 0.3f;
+    const float held = std::min(margin, kLargestShift) / 2;
+    const float corrected = std::clamp(shift, -kLargestShift, kLargestShift);
+    const float beyond = corrected - std::clamp(corrected, -held, held);
+    const float part = beyond / (kLargestShift - held);
+    return shift - corrected + kMost * part * part * beyond;
   }
 
   void Answer(const Correction& correction, const FrameInputs& inputs, TaggedValues& answers) const {
@@ -263,7 +132,7 @@ class Stabilizer : public NodeAlgorithm {
     answers.Set<float>(kTrackedPoint, center);
     answers.Set<float>(kCropCenter, center);
 
-    const Vector rate = rotation_.rate();
+    const Vector rate = hand_.rate();
     const float exposure = static_cast<float>(data.GetFirst<uint32_t>(kExposureTime).value_or(0)) * 1e-9f;
     const Vector blur = rate * (exposure * GetPixelsPerRadian(data));
     answers.Set<float>(kDeblurKernel, std::array{blur.x, blur.y});
@@ -314,8 +183,7 @@ class Stabilizer : public NodeAlgorithm {
   }
 
   const Properties& properties_;
-  Rotation rotation_;
-  LensShift lens_shift_;
+  HandMovement hand_;
   std::map<int64_t, Correction> corrections_;  // by frame
 };
 

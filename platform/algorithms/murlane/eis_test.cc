@@ -32,6 +32,10 @@ float LensShiftAt(int64_t time) {
 
 class StabilizingNodeTest : public testing::Test {
  protected:
+  StabilizingNodeTest() {
+    const uint32_t delay = 22;
+    EXPECT_TRUE(MurNodeSetProperty(node_, "vendor.debug.camera.eis.framedelay", MetadataType::Uint32, 1, 0, &delay));
+  }
   ~StabilizingNodeTest() override { MurNodeDestroy(node_); }
 
   template <typename T, size_t n>
@@ -63,7 +67,7 @@ class StabilizingNodeTest : public testing::Test {
     std::array<float, 20> rates;
     for (int i = 0; i < 20; ++i) {
       timestamps[i] = end - (19 - i) * int64_t{5'000'000};
-      rates[i] = RateAt(timestamps[i]);
+      rates[i] = RateAt(timestamps[i]) + turning_rate_;
     }
     using enum MetadataType;
     Send(frame, 34, Int64, timestamps);
@@ -86,6 +90,7 @@ class StabilizingNodeTest : public testing::Test {
     return mesh[0] / 8192 * 4000;
   }
 
+  float turning_rate_ = 0;  // rad/s, beside the hand's shake
   void* const node_ = MurNodeCreate(MurNodeType::kEisNode);
 };
 
@@ -96,6 +101,18 @@ TEST_F(StabilizingNodeTest, TheVideosMeshFollowsTheHandAndThePreviewsHalfOfIt) {
     const float shift = (exposed_angle(frame) - exposed_angle(0)) * kPixelsPerRadian;
     EXPECT_NEAR(ReceiveShift(frame, 15), shift, 3) << frame;
     EXPECT_NEAR(ReceiveShift(frame, 14), shift / 2, 2) << frame;
+  }
+}
+
+TEST_F(StabilizingNodeTest, APhoneThatHasTurnedIsSteadiedAgain) {
+  float last_shift = 0;
+  for (int64_t frame = 0; frame < 60; ++frame) {
+    turning_rate_ = frame < 10 ? 0.3f : 0;
+    ProcessPreview(frame, true);
+    const float shift = ReceiveShift(frame, 15);
+    const float moved = AngleAt(GetMiddleOfExposure(frame)) - AngleAt(GetMiddleOfExposure(frame - 1));
+    if (frame >= 40) EXPECT_NEAR(shift - last_shift, moved * kPixelsPerRadian, 5) << frame;
+    last_shift = shift;
   }
 }
 
@@ -120,8 +137,6 @@ TEST_F(StabilizingNodeTest, AVideoFrameWithoutAPreviewGoesLikeTheOneBefore) {
 }
 
 TEST_F(StabilizingNodeTest, WithoutStabilizationTheMeshUndoesTheCrop) {
-  const uint32_t delay = 22;
-  ASSERT_TRUE(MurNodeSetProperty(node_, "vendor.debug.camera.eis.framedelay", MetadataType::Uint32, 1, 0, &delay));
   float margin = 0;
   ASSERT_TRUE(ReceiveDataFromMurNode(node_, 36, MetadataType::Float, 1, 0, 0, &margin));
   ProcessPreview(0, false);

@@ -18,6 +18,8 @@ namespace {
 
 constexpr Rect kArray(0, 0, 4000, 3000);
 constexpr uint32_t kCamera = 1;
+constexpr int64_t kFrameTime = 33'333'333;
+constexpr float kShakePerFrame = 0.42f;  // 2 Hz
 
 class RuzFacestabControllerTest : public testing::Test {
  protected:
@@ -33,6 +35,24 @@ class RuzFacestabControllerTest : public testing::Test {
                                       .sensor_width_mm = 4});
   }
 
+  // How far the hand has moved the picture by the middle of that frame, in pixels.
+  static constexpr float kShake = 200;
+  static float GetShake(float frame) { return kShake * std::sin(frame * kShakePerFrame); }
+
+  // The rates until the end of that frame.
+  std::shared_ptr<const GyroSamplePacket> GetGyroSamples(uint32_t frame) const {
+    constexpr int kSamples = 10;
+    constexpr double kPixelsPerRadian = 3000;
+    std::vector<BufferedMotionSample> samples(kSamples);
+    for (int i = 0; i < kSamples; ++i) {
+      const double time = frame - 0.5 + (i + 1.0) / kSamples;  // in frames
+      samples[i] = {.timestamp_ns = pause_ + static_cast<int64_t>(time * kFrameTime),
+                    .x = turning_rate_ + kShake / kPixelsPerRadian * kShakePerFrame * std::cos(time * kShakePerFrame) *
+                                             1e9 / kFrameTime};
+    }
+    return std::make_shared<GyroSamplePacket>(std::move(samples));
+  }
+
   // With a face that has its middle at `x`, if any.
   void ProcessPreview(FacestabContext& context, uint32_t request_id, std::optional<float> x) {
     FaceDetectDataImpl faces(ANDROID_STATISTICS_FACE_DETECT_MODE_FULL);
@@ -43,14 +63,16 @@ class RuzFacestabControllerTest : public testing::Test {
     const auto preview = std::make_shared<WarpMesh>(Size{33, 33});
     context.Process({.request_id = request_id,
                      .image = picture_.get(),
+                     .timing = {.start_of_exposure = pause_ + request_id * kFrameTime, .exposure_time = Duration()},
                      .face_detect_data = &faces,
                      .crop_region = kArray,
                      .image_crop = kArray,
-                     .raw_to_yuv_crop = kArray,
-                     .is_stabilized = true},
+                     .raw_to_yuv_crop = sensor_crop_,
+                     .is_stabilized = true,
+                     .gyro_samples = GetGyroSamples(request_id)},
                     {preview, result});
     EXPECT_EQ(Fence::GetStatus(*preview), OkStatus());
-    EXPECT_FLOAT_EQ(result->GetCropRoi()->crop_window.left(), 400);
+    EXPECT_FLOAT_EQ(result->GetCropRoi()->crop_window.left(), 0.1 * sensor_crop_.width());
   }
 
   // The displacement of the mesh's middle, as a fraction of the picture.
@@ -67,30 +89,69 @@ class RuzFacestabControllerTest : public testing::Test {
       AllocationSpec(*ImageFormat::Make({64, 48}, HalPixelFormat::YCBCR_420_888), kAllocHeap), {"picture"});
   CameraCharacteristics characteristics_;
   RuzFacestabController controller_;
+  double turning_rate_ = 0;  // rad/s, beside the hand's shake
+  int64_t pause_ = 0;        // ns, before this frame
+  Rect sensor_crop_ = kArray;
 };
 
-TEST_F(RuzFacestabControllerTest, HoldsTheFaceWhereItIsOnTheAverageInAShakingHandWithoutAJump) {
-  constexpr uint32_t kGone = 61, kEnd = 76;
+TEST_F(RuzFacestabControllerTest, HoldsTheFaceInAShakingHandAndTheRoomWhereItIsMissed) {
+  constexpr uint32_t kFirstFound = 31, kGone = 91, kEnd = 151;
   constexpr uint32_t kLookahead = 15;
-  constexpr float kMiddle = 2000, kWidth = 4000, kShake = 200;
-  const auto shake = [](uint32_t frame) { return kShake * std::sin(static_cast<float>(frame) * 0.42f); };  // 2 Hz
+  constexpr float kMiddle = 2000, kWidth = 4000;
   controller_.SetFov(kCamera, 3, 4, 3);
   EXPECT_FLOAT_EQ(controller_.GetCroppingRatio(kCamera), 0.1f);
   const auto context = *CreateContext(CameraPosition::kFront);
-  float last = 0;
+  float last_shift = 0, last_hand = 0;
   for (uint32_t preview = 1; preview < kEnd + kLookahead; ++preview) {
-    const bool is_found = preview < kGone && preview % 3 != 0;
-    ProcessPreview(*context, preview, is_found ? std::optional(kMiddle + shake(preview)) : std::nullopt);
+    const bool is_found = preview >= kFirstFound && preview < kGone && preview % 3 != 0;
+    ProcessPreview(*context, preview, is_found ? std::optional(kMiddle + GetShake(preview)) : std::nullopt);
     if (preview <= kLookahead) continue;
     const uint32_t video = preview - kLookahead;
     const float shift = ProcessVideo(*context, video);
-    if (video > 1 && video < kGone - 1) EXPECT_NEAR(shift, shake(video) / kWidth, 0.4 * kShake / kWidth) << video;
-    if (video >= kGone) EXPECT_NEAR(shift, last, 0.01) << video;
-    if (video == kEnd - 1) EXPECT_EQ(shift, 0);
-    last = shift;
+    const float hand = GetShake(video) / kWidth;
+    if (video > 1) EXPECT_NEAR(shift - last_shift, hand - last_hand, 5e-3) << video;  // a quarter of the shake
+    if (video == kGone - 1) EXPECT_NEAR(shift, hand, 5e-3);
+    last_shift = shift;
+    last_hand = hand;
   }
   ProcessPreview(*context, kEnd + kLookahead, 3000);
   EXPECT_EQ(ProcessVideo(*context, kGone - 8), 0) << "out of order: the picture stays as it is";
+}
+
+TEST_F(RuzFacestabControllerTest, HoldsAFaceThatTurnsWithThePhone) {
+  constexpr uint32_t kLookahead = 15;
+  controller_.SetFov(kCamera, 3, 4, 3);
+  const auto context = *CreateContext(CameraPosition::kFront);
+  for (uint32_t preview = 1; preview < 60; ++preview) {
+    ProcessPreview(*context, preview, 2000);
+    if (preview > kLookahead)
+      EXPECT_NEAR(ProcessVideo(*context, preview - kLookahead), 0, kShake / 4000 / 2) << preview;
+  }
+}
+
+TEST_F(RuzFacestabControllerTest, HoldsAFaceThatHasMovedDuringAPause) {
+  constexpr uint32_t kPaused = 40;
+  constexpr float kMoved = 200;
+  controller_.SetFov(kCamera, 3, 4, 3);
+  const auto context = *CreateContext(CameraPosition::kFront);
+  for (uint32_t preview = 1; preview < kPaused + 15; ++preview) {
+    pause_ = preview < kPaused ? 0 : 500'000'000;
+    ProcessPreview(*context, preview, 2000 + GetShake(preview) + (preview < kPaused ? 0 : kMoved));
+  }
+  EXPECT_NEAR(ProcessVideo(*context, kPaused), (GetShake(kPaused) + kMoved) / 4000, 0.01);
+}
+
+TEST_F(RuzFacestabControllerTest, AnotherCropAfterATurnMovesNothing) {
+  constexpr uint32_t kTurned = 30, kZoomed = 100;
+  controller_.SetFov(kCamera, 3, 4, 3);
+  const auto context = *CreateContext(CameraPosition::kFront);
+  for (uint32_t preview = 1; preview < kZoomed + 15; ++preview) {
+    turning_rate_ = preview < kTurned ? 1.5 : 0;
+    sensor_crop_ = preview < kZoomed ? Rect(0, 0, 3000, 3000) : kArray;
+    ProcessPreview(*context, preview, std::nullopt);
+  }
+  const float shift = ProcessVideo(*context, kZoomed - 1);
+  EXPECT_NEAR(ProcessVideo(*context, kZoomed), shift, 0.03);
 }
 
 TEST_F(RuzFacestabControllerTest, ServesFrontCamerasWhoseViewIsKnown) {
