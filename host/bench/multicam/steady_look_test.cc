@@ -6,6 +6,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "host/test_support/steadiness.h"
 
 namespace host {
 namespace {
@@ -42,6 +43,20 @@ TEST(SteadyLookTest, BrightnessAndColourStayWhenAnotherLensTakesOver) {
       before = now;
     }
   }
+}
+
+// Its picture shows less than the lens sees, which a lens that takes over does not know at first.
+TEST(SteadyLookTest, ASteadiedVideoDoesNotBlinkWhenAnotherLensTakesOver) {
+  LoadedDevice bench(kBench);
+  const auto session = OpenVideo(bench, kLogical, /*stabilised=*/true);
+  session->LeaveOutLostPictures();
+  session->Set({"android.control.aeMode=1", "android.control.zoomRatio=1.1"});
+  session->Skip(40);
+  std::vector<double> lumas;
+  const auto series = session->TakeSeries(20, [](int, hal::CaptureRequest& request) { SetZoom(request, 0.98F); });
+  for (const Photo& photo : series) lumas.push_back(MeasurePatch(photo.image(kPreviewStream), kSteadyPart).luma);
+  const auto [darkest, brightest] = std::ranges::minmax(lumas);
+  EXPECT_LT(brightest - darkest, 2) << testing::PrintToString(lumas);
 }
 
 TEST(SteadyLookTest, TheUltraWidesPreviewDoesNotPulsate) {

@@ -31,6 +31,11 @@ constexpr double kAmbientDoubt = 8;
 // A hand on the sensor hides light that the scene has, so the most that was known counts. Each frame leaves this of it.
 constexpr double kAmbientKept = 0.999;
 
+// The first statistics of a lens that takes over tell of another view than the picture shows, most of all in a steadied
+// video. Until others come, the exposure of the lens before stays, unless they want one that is so many stops away.
+constexpr int64_t kUnaimedFrames = 4;
+constexpr double kUnaimedError = 1;
+
 // With so much exposure, in ms times gain, white things look white in one unit of light, as its sensor counts.
 constexpr double kWhiteInUnitLight = 200;
 
@@ -208,7 +213,10 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   const std::optional<Scene> others = lead_lens_->FindOther(roles);
-  if (others) session.scene = *others;
+  if (others) {
+    session.scene = *others;
+    session.unseen_until = input.frame_number;
+  }
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   const AeSynchronizedInput* const frame = NewestFrame(input);
@@ -336,6 +344,11 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->picture_level;
   if (shot.is_manual) return FollowManual(shot, measured_total, *reading);
   if (shot.led != Led::kOff) return FollowLit(shot, measured_total, *reading, request);
+  if (session_->unseen_until && frame_number < *session_->unseen_until + kUnaimedFrames) {
+    const double current = std::log2(scene.usual.total / measured_total);
+    const double wanted = std::clamp(current, reading->least_shortfall, reading->most_shortfall);
+    if (std::abs(wanted - current) < kUnaimedError) return;
+  }
   scene.scene_total = measured_total * kTargetLevel / reading->mean_level;
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,

@@ -103,6 +103,7 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};               // active-array pixels for one of the output
 
     Scene scene;
+    std::optional<int64_t> unseen_until;  // the last frame for which another lens knew the scene
     ShotLog shots;
     std::optional<double> brightness_total;     // as Scene::scene_total, but of all in view and of any exposure
     std::optional<ExposureConfig> last_result;  // whoever chose it
