@@ -92,6 +92,18 @@ TEST(Denoise, TheCornersLoseTheirsToo) {
   }
 }
 
+// There the tone curve shows what noise there is most, as coloured specks.
+TEST(Denoise, AlmostBlackThingsStaySmooth) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey"});
+  const auto session = tablet.Open(0, {"jpeg:3264x2448"});
+  for (const int gain : {100, 300}) {
+    session->SetExposure(300'000'000 / gain, gain);
+    const Patch corner = MeasurePatch(session->TakeSeries(5).back().image(), {0, 0, 0.05, 0.05});
+    EXPECT_LT(corner.luma, 45) << gain;
+    EXPECT_LT(corner.noise, 2.5) << gain;
+  }
+}
+
 // Or a film would show where the light changes a little.
 TEST(Denoise, NoGainBringsASuddenChange) {
   LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0"});

@@ -46,24 +46,22 @@ WIDEST_VECTORS void AverageNeighbours(const uint16_t* __restrict above, const ui
     means[x] = (above[x] >> 2) + (row[x - distance] >> 2) + (row[x + distance] >> 2) + (below[x] >> 2);
 }
 
-// Of a row by the mean around each pixel. It lies `down` widths below the centre. Where the noise has risen, the level
-// has too: it was darker before.
-WIDEST_VECTORS void FindThresholds(const uint16_t* __restrict thresholds, float share, float shading, float down,
-                                   int count, uint16_t* __restrict values) {
-  constexpr int kSameRise = 64;  // pixels that share one
-  for (int begin = 0; begin < count; begin += kSameRise) {
-    const int end = std::min(begin + kSameRise, count);
-    const float right = static_cast<float>((begin + end) / 2 - count / 2) / static_cast<float>(count);
-    const float rise = 1 + shading * (right * right + down * down);
-    const uint32_t inverse = static_cast<uint32_t>((1 << 16) / rise);
-    const uint32_t black = kBlack * ((1 << 16) - inverse);
-    const uint32_t gain = static_cast<uint32_t>(share * rise * (1 << 10));
-    for (int x = begin; x < end; ++x) {
-      const uint32_t before = (values[x] * inverse + black) >> 16;
-      const uint32_t threshold = thresholds[before >> NoiseFilter::kStepBits] * gain >> 10;
-      values[x] = std::min<uint32_t>(threshold, NoiseFilter::kMostThreshold);
-    }
+// Of pixels by the mean around each. Where the noise has risen, the level has too: it was darker before. Returns false
+// where all would be 0, as in all but dark things at low gains.
+WIDEST_VECTORS bool FindThresholds(const NoiseFilter& noise, float share, float rise, int count,
+                                   uint16_t* __restrict values) {
+  const uint32_t inverse = static_cast<uint32_t>((1 << 16) / rise);
+  const uint32_t black = kBlack * ((1 << 16) - inverse);
+  const uint32_t gain = static_cast<uint32_t>(share * rise * (1 << 10));
+  const auto step = [=](uint32_t value) { return (value * inverse + black) >> (16 + NoiseFilter::kStepBits); };
+  uint16_t darkest = UINT16_MAX;
+  for (int x = 0; x < count; ++x) darkest = std::min(darkest, values[x]);
+  if (step(darkest) >= noise.end_step) return false;
+  for (int x = 0; x < count; ++x) {
+    const uint32_t threshold = noise.thresholds[step(values[x])] * gain >> 10;
+    values[x] = std::min<uint32_t>(threshold, NoiseFilter::kMostThreshold);
   }
+  return true;
 }
 
 // The mean of the pixel, which no longer stands out, and its eight neighbours at that distance. Differences count in
@@ -112,7 +110,6 @@ class MosaicRows {
       const int count = 1 + 2 * (pass < passes_ ? kDistances[pass] : 1);
       stages_[pass] = {std::vector(count, Row(mosaic.width + 2 * kMargin)), std::vector(count, -1)};
     }
-    if (passes_ > 0) thresholds_.resize(mosaic.width);
   }
 
   const uint16_t* Get(int y) { return Get(passes_, y); }
@@ -149,18 +146,27 @@ class MosaicRows {
     const uint16_t* const above = Get(pass - 1, y - distance);
     const uint16_t* const row = Get(pass - 1, y);
     const uint16_t* const below = Get(pass - 1, y + distance);
-    AverageNeighbours(above, row, below, distance, mosaic_.width, thresholds_.data());
+    const float share = pass == 1 ? 1 : noise_->second_share;
     const float down = static_cast<float>(y - mosaic_.height / 2) / static_cast<float>(mosaic_.width);
-    FindThresholds(noise_->thresholds.data(), noise_->shares[pass - 1], noise_->shading, down, mosaic_.width,
-                   thresholds_.data());
-    RemoveNoise(above, row, below, distance, thresholds_.data(), mosaic_.width, to);
+    constexpr int kBlock = 64;  // pixels that share a rise of the noise
+    std::array<uint16_t, kBlock> thresholds;
+    for (int x = 0; x < mosaic_.width; x += kBlock) {
+      const int count = std::min(kBlock, mosaic_.width - x);
+      const float right = static_cast<float>(x + count / 2 - mosaic_.width / 2) / static_cast<float>(mosaic_.width);
+      const float rise = 1 + noise_->shading * (right * right + down * down);
+      AverageNeighbours(above + x, row + x, below + x, distance, count, thresholds.data());
+      if (FindThresholds(*noise_, share, rise, count, thresholds.data())) {
+        RemoveNoise(above + x, row + x, below + x, distance, thresholds.data(), count, to + x);
+      } else {
+        std::copy_n(row + x, count, to + x);
+      }
+    }
   }
 
   const Mosaic& mosaic_;
   const NoiseFilter* const noise_;
   const int passes_;
   std::array<Stage, 1 + kDistances.size()> stages_;  // by the passes that its rows have behind them
-  Row thresholds_;
 };
 
 // Without an overflow.

@@ -51,13 +51,14 @@ struct NoiseFilter {
   static constexpr int kSteps = (1 << 16) >> kStepBits;
   static constexpr int kMostThreshold = 4095;
 
-  int passes = 0;                 // at most 2
-  std::array<float, 2> shares{};  // of the thresholds, by which each pass fades in
+  int passes = 0;          // at most 2
+  float second_share = 0;  // of the thresholds, in the second pass
   // Where the falloff of the lens was corrected, the noise has risen too: by 1 + `shading` x radius^2, with the radius
   // in widths of the mosaic.
   float shading = 0;
   // By the value around the pixel, above -kMostBelowBlack. The same for all colours, or grey texture would get some.
   std::array<uint16_t, kSteps> thresholds{};
+  int end_step = 0;  // from there on there are none
 };
 
 // Adds to the luma what tells it from its surroundings.
