@@ -105,6 +105,18 @@ TEST_F(Reprocessing, AFrameThatComesBackShowsItsOwnMoment) {
   EXPECT_EQ(Develop(capture).image(kJpegPhoto).width, 640) << "a second time";
 }
 
+// Half of its noise lies below black.
+TEST_F(Reprocessing, ADarkThingKeepsItsColourInDimLight) {
+  bench_.SetProperty("vendor.camera.sim.lux", "5");
+  session_->SetExposure(50'000'000, 6400);
+  TakeYuv(4);
+  const Capture capture = TakeRaw();
+  const Patch then = MeasurePatch(capture.photo.image(kYuv), ChartPatchArea(kBlackPatch)),
+              now = MeasurePatch(Develop(capture).image(kJpegPhoto), ChartPatchArea(kBlackPatch));
+  EXPECT_NEAR(now.red - now.green, then.red - then.green, 8);
+  EXPECT_NEAR(now.blue - now.green, then.blue - then.green, 8);
+}
+
 TEST_F(Reprocessing, ABadRequestFailsAlone) {
   TakeYuv(3);
   const Capture capture = TakeRaw();

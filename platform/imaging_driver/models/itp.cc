@@ -176,7 +176,6 @@ std::optional<Mosaic> ItpModel::ReachInput(int index, RawFramePtr& holder) {
     if (holder == nullptr || holder->width != mosaic.width || holder->height != mosaic.height) return std::nullopt;
     mosaic.data = reinterpret_cast<const std::byte*>(holder->pixels.data());
     mosaic.stride = mosaic.width * sizeof(uint16_t);
-    mosaic.packing = Mosaic::Packing::kSigned16Bit;
     return mosaic;
   }
 

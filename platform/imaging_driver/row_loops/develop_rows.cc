@@ -25,10 +25,7 @@ WIDEST_VECTORS void Unpack(Mosaic::Packing packing, const std::byte* __restrict 
   const auto byte = [from](int index) { return std::to_integer<int>(from[index]); };
   if (packing == Mosaic::Packing::k16Bit) {
     std::memcpy(to, from, count * sizeof(uint16_t));
-    for (int i = 0; i < count; ++i) to[i] = std::min<uint16_t>(to[i], kWhite) + kBlack;
-  } else if (packing == Mosaic::Packing::kSigned16Bit) {
-    std::memcpy(to, from, count * sizeof(uint16_t));
-    for (int i = 0; i < count; ++i) to[i] += kBlack;
+    for (int i = 0; i < count; ++i) to[i] = std::clamp<int16_t>(to[i], -kBlack, kWhite) + kBlack;
   } else if (packing == Mosaic::Packing::kRaw10) {
     for (int i = 0; i < count; ++i)
       to[i] = (byte(i + i / 4) << 6 | (byte(i / 4 * 5 + 4) >> 2 * (i % 4) & 0x3) << 4) + kBlack;

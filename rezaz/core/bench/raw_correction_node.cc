@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "rezaz/api/status/status_builder.h"
@@ -15,6 +16,7 @@ constexpr auto kSingleExposure = rezaz_api::ExposureMode::kSingleExposure;
 constexpr int kSensorBits = 10;
 constexpr int kOutputBits = 14;
 constexpr float kWhite = (1 << kOutputBits) - 1;
+constexpr float kLowest = -4096;  // noise lies below black, too; without it dark things turn purple
 constexpr std::string_view kShadingBlock[] = {"LscTuning"};
 
 enum Channel { kR, kGr, kGb, kB };
@@ -113,7 +115,7 @@ Status CorrectImage(const Image& raw, const Correction& correction, const Image&
       const int position = first + x % 2;
       const float value = ((Unpack(in, x) << (kOutputBits - kSensorBits)) + correction.offsets[position]) *
                           correction.gains[position] * (*shading[x % 2])[x];
-      out[x] = static_cast<uint16_t>(std::clamp(value + 0.5f, 0.f, kWhite));
+      out[x] = static_cast<int16_t>(std::lround(std::clamp(value, kLowest, kWhite)));
     }
   }
   return OkStatus();
