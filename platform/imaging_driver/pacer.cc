@@ -131,18 +131,17 @@ Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Na
   // A workstation can stall for longer than a frame. The stream then goes on from now, not in a burst that would leave
   // the driver no time between two frames.
   if (!IsPatient()) return std::max(due, Now() - frame_time / 4);
-  if (source != held_source_ && std::chrono::abs(due - held_start_) < frame_time / 2) {
-    const platform::MutexLock lock(mutex_);
-    return std::max(due, latest_stream_);  // as the start whose hold it shares
-  }
+  if (source != held_source_ && std::chrono::abs(due - held_due_) < frame_time / 2) return due + left_out_;
 
   const Nanoseconds stalled_until = BootTime();
   HoldUntilIdle();
   const platform::MutexLock lock(mutex_);
-  // A stream that began during a stall would wait for its first frame as long as that lasted.
-  const Nanoseconds start = std::max(due, latest_stream_);
+  // A stream that began during a stall would wait for its first frame as long as that lasted, so the others leave out
+  // frames: whole ones, which keeps them in step.
+  left_out_ = std::max(latest_stream_ - due, 0ns) / frame_time * frame_time;
+  const Nanoseconds start = due + left_out_;
   held_source_ = source;
-  held_start_ = start;
+  held_due_ = due;
   if (const Nanoseconds stall = NowLocked() - due; stall > 0ns) {  // counts as a hold, so that it too delays all alike
     held_ += NowLocked() - start;
     NoteStall((stalled_until - stall).count(), stalled_until.count());

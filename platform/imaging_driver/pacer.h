@@ -30,7 +30,7 @@ class Pacer {
   Pacer(JobThread& timeline, Pacing pacing) : timeline_(timeline), pacing_(pacing) {}
 
   Nanoseconds Now() const;  // paced
-  // Now, for a stream that begins. A stall that is noticed later takes no time back from it.
+  // Now, for a stream that begins. A stall that is noticed later takes less than a frame back from it.
   Nanoseconds BeginStream();
   Nanoseconds ToBootTime(Nanoseconds paced_time) const;
   void RunAt(Nanoseconds paced_time, std::function<void()> job);  // on the timeline
@@ -60,7 +60,8 @@ class Pacer {
 
   // Of the timeline: the latest start that was held.
   const void* held_source_ = nullptr;
-  Nanoseconds held_start_{};
+  Nanoseconds held_due_{};
+  Nanoseconds left_out_{};  // the time of the frames that were due before it, and did not come
 };
 
 }  // namespace imaging_driver

@@ -12,6 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(Pacer, SensorsStayInStepWhenAnotherStartsWhileTheyAreLate) {
+  constexpr Pacer::Nanoseconds kFrame = 4ms, kApart = 1ms;
   JobThread timeline("timeline");
   Pacer pacer(timeline, Pacing::kPatient);
   const int lead = 0, follower = 0;
@@ -19,8 +20,10 @@ TEST(Pacer, SensorsStayInStepWhenAnotherStartsWhileTheyAreLate) {
   std::this_thread::sleep_for(10ms);
   const Pacer::Nanoseconds began = pacer.BeginStream();
   std::this_thread::sleep_for(10ms);
-  EXPECT_EQ(pacer.HoldFrameStart(&lead, due, 1s), began);
-  EXPECT_EQ(pacer.HoldFrameStart(&follower, due, 1s), began);
+  const Pacer::Nanoseconds start = pacer.HoldFrameStart(&lead, due, kFrame);
+  EXPECT_LT(began - start, kFrame);
+  EXPECT_EQ((start - due) % kFrame, 0ns);
+  EXPECT_EQ(pacer.HoldFrameStart(&follower, due + kApart, kFrame), start + kApart);
 }
 
 }  // namespace
