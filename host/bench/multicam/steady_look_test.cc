@@ -23,10 +23,10 @@ void SetZoom(hal::CaptureRequest& request, float zoom) {
 
 // Each lens would meter and balance a little differently. At first, those that have not been seen yet take over.
 TEST(SteadyLookTest, BrightnessAndColourStayWhenAnotherLensTakesOver) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.color_temperature=3500"});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", "vendor.camera.sim.color_temperature=3500"});
   const auto session = bench.Open(kLogical, {kYuv});
   session->LeaveOutLostPictures();
-  for (const auto& [from, to] : {std::pair(1.1F, 0.85F), {0.95F, 1.05F}, {1.05F, 0.95F}, {4.6F, 5.1F}}) {
+  for (const auto& [from, to] : {std::pair(5.5F, 4.3F), {1.1F, 0.85F}, {0.95F, 1.05F}, {4.6F, 5.1F}}) {
     SCOPED_TRACE(fmt::format("{} to {}", from, to));
     session->Set({fmt::format("android.control.zoomRatio={}", from)});
     session->Skip(60);

@@ -84,20 +84,23 @@ TEST(VideoBokehNode, StripesMergeWithEachOtherButNotWithTheSubject) {
 
 TEST(VideoBokehNode, TheBackgroundStaysBlurredWhenTheSubjectIsMissedInAFewFrames) {
   void* const node = MurNodeCreate(MurNodeType::kVideoBokehNode);
-  const auto blurs = [&](int64_t number, int height, bool has_subject) {
-    Portrait portrait(height, has_subject);
+  const auto blurs = [&](int64_t number, float focal_length, bool has_subject) {
+    constexpr CameraMetadataTagId kFocalLength = 21;
+    Portrait portrait(480, has_subject);
     const MurFrame frame = portrait.Describe();
+    EXPECT_TRUE(SendDataToMurNode(node, kFocalLength, MetadataType::Float, 1, 0, number, &focal_length));
     EXPECT_TRUE(MurNodeBindFrame(node, "yuv_primary", number, &frame));
     EXPECT_TRUE(MurNodeBindFrame(node, "yuv_output", number, &frame));
     MurNodeHALCallProcessFrame(node, number);
     return portrait.GetUnevenness(1.2f) < 6;
   };
-  EXPECT_FALSE(blurs(0, 480, false));
-  EXPECT_TRUE(blurs(1, 480, true));
-  EXPECT_TRUE(blurs(11, 480, false));
-  EXPECT_FALSE(blurs(12, 480, false));
-  EXPECT_TRUE(blurs(13, 480, true));
-  EXPECT_FALSE(blurs(14, 960, false));  // where it was in another picture does not count
+  constexpr float kLens = 5, kOtherLens = 2;
+  EXPECT_FALSE(blurs(0, kLens, false));
+  EXPECT_TRUE(blurs(1, kLens, true));
+  EXPECT_TRUE(blurs(11, kLens, false));
+  EXPECT_FALSE(blurs(12, kLens, false));
+  EXPECT_TRUE(blurs(13, kLens, true));
+  EXPECT_FALSE(blurs(14, kOtherLens, false));  // through which the subject is elsewhere
   MurNodeDestroy(node);
 }
 
