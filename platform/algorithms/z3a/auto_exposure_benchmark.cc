@@ -318,6 +318,7 @@ class Walk {
     camera_.colors = [this](float column, float row) {
       return IsHidden(column, row) ? Color{0.55F, 1, 0.55F} : panorama_.ColorAt(place_ + column, row);
     };
+    camera_.white_balance = {.r = 1 / 0.55F, .b = 1 / 0.55F};
   }
 
   // From the next frame on.
