@@ -137,8 +137,8 @@ Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Na
   HoldUntilIdle();
   const platform::MutexLock lock(mutex_);
   // A stream that began during a stall would wait for its first frame as long as that lasted, so the others leave out
-  // frames: whole ones, which keeps them in step.
-  left_out_ = std::max(latest_stream_ - due, 0ns) / frame_time * frame_time;
+  // frames that are late: whole ones, which keeps them in step.
+  left_out_ = std::max(std::min(latest_stream_, NowLocked()) - due, 0ns) / frame_time * frame_time;
   const Nanoseconds start = due + left_out_;
   held_source_ = source;
   held_due_ = due;

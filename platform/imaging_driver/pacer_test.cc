@@ -24,6 +24,12 @@ TEST(Pacer, SensorsStayInStepWhenAnotherStartsWhileTheyAreLate) {
   EXPECT_LT(began - start, kFrame);
   EXPECT_EQ((start - due) % kFrame, 0ns);
   EXPECT_EQ(pacer.HoldFrameStart(&follower, due + kApart, kFrame), start + kApart);
+
+  // One with short frames that is on time leaves out none, or the others' next frames would come too soon.
+  const int fast = 0;
+  const Pacer::Nanoseconds held = pacer.ToBootTime(0ns);
+  pacer.HoldFrameStart(&fast, pacer.Now(), kFrame / 16);
+  EXPECT_GE(pacer.ToBootTime(0ns), held);
 }
 
 }  // namespace
