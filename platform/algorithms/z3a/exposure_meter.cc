@@ -47,11 +47,10 @@ double LevelFor(double white_share) {
                     kGreyLevel);
 }
 
-// The level from which on a colour's brightest pixels have this share of all.
-double FindBrightest(std::span<const uint32_t> bins, double share) {
-  double rest = share * std::reduce(bins.begin(), bins.end(), uint64_t{0});
+// The level from which on a colour has more than so many pixels.
+double FindBrightest(std::span<const uint32_t> bins, uint64_t count) {
   size_t bin = bins.size();
-  while (bin > 1 && rest >= 0) rest -= bins[--bin];
+  for (uint64_t found = 0; bin > 1 && found <= count;) found += bins[--bin];
   return (bin + 0.5) * kFullScale / bins.size();
 }
 
@@ -61,21 +60,22 @@ Range<double> FindMissingWhite(const ParsedRgbyHistogram::Region& colors, const 
                                double washed_out, double shortfall) {
   constexpr double kWhite = 0.8 * kFullScale;
   constexpr double kMostMissing = 1.5;
-  constexpr double kLightest = 1.0 / 40, kMuch = 1.0 / 10;  // shares of the picture
+  constexpr double kLightest = 1.0 / 40, kMuch = 1.0 / 10;                                 // shares of the picture
+  const auto pixels = std::reduce(colors.green.begin(), colors.green.end(), uint64_t{0});  // of each colour
   const std::pair<std::span<const uint32_t>, double> channels[] = {
       {colors.red, white_balance.r / white_balance.g_even},
       {colors.green, 1},
       {colors.blue, white_balance.b / white_balance.g_even}};
   bool is_washed_out = false;
   double lightest = 0;  // of any colour, since none is to burn out
-  double much = 1;      // of their mean, since white things have them all
+  double much = 1;      // of all of them, since white things have them all
   for (const auto& [bins, gain] : channels) {
-    const double level = FindBrightest(bins, kLightest);
+    const double level = FindBrightest(bins, kLightest * pixels);
     is_washed_out |= level > washed_out;
     lightest = std::max(lightest, gain * level);
-    much *= std::cbrt(gain * FindBrightest(bins, kMuch));
+    much *= gain * FindBrightest(bins, kMuch * pixels);
   }
-  const double missing = std::log2(kWhite / lightest) - std::log2(lightest / much) - shortfall;
+  const double missing = std::log2(kWhite / lightest) - std::log2(lightest / std::cbrt(much)) - shortfall;
   const double most = std::clamp(missing, 0.0, kMostMissing);
   return {is_washed_out ? 0 : most, most};
 }
