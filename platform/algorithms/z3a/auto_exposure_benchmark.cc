@@ -164,6 +164,7 @@ class Walk {
   platform::Faults JudgeSnow() {
     const float snow = dice_.Between(3, 5);  // times as light as middle grey
     camera_.light = dice_.BetweenStops(6.7F, 7.7F);
+    camera_.ambient_light = 4 * camera_.light;  // in which the lightest snow is white
     SeeThings(snow, dice_.Between(0.2F, 2), /*dots_for_each=*/5);
     const float level = FindLevel(snow);
     return {{"grey_%", 100 * (level < kLight)}, {"burnt_out_%", 100 * (level > 1)}};
@@ -225,6 +226,7 @@ class Walk {
       if (advance) advance(1.0F * i / frames);
       const ExposureCamera::Frame frame = camera_.Step();
       exposure_ = std::log2(static_cast<float>(frame.total));
+      shown_total_ = static_cast<float>(frame.shown_total);
       has_converged_ = frame.state == ANDROID_CONTROL_AE_STATE_CONVERGED;
       if (!knows_right_) continue;
       if (i == 1 || advance) right_ = std::log2(static_cast<float>(camera_.FindRightTotal()));
@@ -310,9 +312,7 @@ class Walk {
   }
 
   // How bright the picture shows what is so bright, of full scale.
-  float FindLevel(float brightness) const {
-    return std::exp2(exposure_) * camera_.light * brightness * 6000 / 55 / 32768;
-  }
+  float FindLevel(float brightness) const { return shown_total_ * camera_.light * brightness * 6000 / 55 / 32768; }
 
   void SeeColors() {
     camera_.colors = [this](float column, float row) {
@@ -344,6 +344,8 @@ class Walk {
   bool senses_light_ = false;
   float passer_ = -100, passer_width_ = 1, passer_light_ = 0;
   bool knows_right_ = false;  // which takes long to find
+
+  float shown_total_ = 0;  // the exposure that the picture is to look as if it had
 
   // In stops.
   float exposure_ = 0;
