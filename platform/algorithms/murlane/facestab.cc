@@ -52,6 +52,7 @@ class FaceStabilizer : public NodeAlgorithm {
   void Follow(int64_t frame, const TaggedValues& data) {
     constexpr float kTowardsMiddle = 0.01f;  // parts of the way in a frame, while no face is seen
     constexpr int64_t kPause = 400'000'000;  // ns
+    constexpr int kRemembered = 100;         // faces
     const int64_t start = data.GetFirst<int64_t>(kStartOfExposure).value_or(0);
     const bool has_paused = start - std::exchange(last_start_, start) > kPause;
     hand_.Add(data);
@@ -59,7 +60,7 @@ class FaceStabilizer : public NodeAlgorithm {
     const std::span<const float> box = data.Get<float>(kFaceRects);
     const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
     const bool has_face = box.size() >= 4 && crop.size() == 4 && crop[2] > 0 && crop[3] > 0;
-    if (has_face) ++faces_;
+    if (has_face) faces_ = std::min(faces_ + 1, kRemembered);
     const auto follow = [&](int axis, float Vector::* part) {
       float& hand = movement_.hand.*part;
       float& rest = movement_.rest.*part;
@@ -122,8 +123,8 @@ class FaceStabilizer : public NodeAlgorithm {
   bool is_on_ = false;
   HandMovement hand_;
   int64_t last_start_ = 0;                 // of an exposure
-  Vector usual_place_;                     // of the face
-  int faces_ = 0;                          // seen so far
+  Vector usual_place_;                     // of the last faces
+  int faces_ = 0;                          // seen so far, at most those that are remembered
   Movement movement_;                      // until the last frame
   std::map<int64_t, Movement> movements_;  // by frame
 };

@@ -141,6 +141,21 @@ TEST_F(RuzFacestabControllerTest, HoldsAFaceThatHasMovedDuringAPause) {
   EXPECT_NEAR(ProcessVideo(*context, kPaused), (GetShake(kPaused) + kMoved) / 4000, 0.01);
 }
 
+TEST_F(RuzFacestabControllerTest, HoldsAFaceThatHasLongBeenElsewhere) {
+  constexpr uint32_t kGone = 1800, kHeld = 2000;
+  controller_.SetFov(kCamera, 3, 4, 3);
+  const auto context = *CreateContext(CameraPosition::kFront);
+  float last_shift = 0;
+  for (uint32_t preview = 1; preview < kHeld + 40; ++preview) {
+    ProcessPreview(*context, preview, (preview < kGone ? 1600 : 2400) + GetShake(preview));
+    if (preview < kHeld) continue;
+    const uint32_t video = preview - 15;
+    const float shift = ProcessVideo(*context, video);
+    if (preview > kHeld) EXPECT_NEAR(shift - last_shift, (GetShake(video) - GetShake(video - 1)) / 4000, 2e-3) << video;
+    last_shift = shift;
+  }
+}
+
 TEST_F(RuzFacestabControllerTest, AnotherCropAfterATurnMovesNothing) {
   constexpr uint32_t kTurned = 30, kZoomed = 100;
   controller_.SetFov(kCamera, 3, 4, 3);
