@@ -100,7 +100,7 @@ TEST(Denoise, AlmostBlackThingsStaySmooth) {
     session->SetExposure(300'000'000 / gain, gain);
     const Patch corner = MeasurePatch(session->TakeSeries(5).back().image(), {0, 0, 0.05, 0.05});
     EXPECT_LT(corner.luma, 45) << gain;
-    EXPECT_LT(corner.noise, 2.5) << gain;
+    EXPECT_LT(corner.noise, 3) << gain;
   }
 }
 

@@ -173,7 +173,8 @@ void ItpColors::Read(const RegisterBank& itp, const RegisterBank& dns, const std
 // From there on each pass fades in, or a film would show the change.
 const NoiseFilter* ItpColors::ReadNoiseFilter(const RegisterBank& dns) {
   if (IsSet(dns, kHqdnsBypass)) return nullptr;
-  constexpr int kBlack = 40, kNotBlack = 160, kQuarter = 1024, kVisible = 20, kStrong = 60;
+  constexpr int kBlack = 20, kNotBlack = 60;  // higher, and dark cloth and hair would lose their texture
+  constexpr int kQuarter = 1024, kVisible = 20, kStrong = 60;
   const NoiseCurve green(dns, kHqdnsGreenCurve), other(dns, kHqdnsOtherCurve);
   const int deviation = green.At(kQuarter);
   noise_filter_.passes = deviation > kStrong ? 2 : 1;
@@ -183,19 +184,15 @@ const NoiseFilter* ItpColors::ReadNoiseFilter(const RegisterBank& dns) {
   // In sixteenths. The thresholds are two and a half times the mean deviation of a tile's four pixels, with 14 bits.
   const int green_factor = static_cast<int>(2 * dns.Field(kHqdnsFactors, 0, 6));
   const int other_factor = static_cast<int>(dns.Field(kHqdnsFactors, 8, 6) + dns.Field(kHqdnsFactors, 16, 6));
-  const auto threshold_at = [&](int level) {
-    return static_cast<float>((green.At(level) * green_factor + other.At(level) * other_factor) * 5 / 32);
-  };
-  const float share = std::clamp((deviation - kVisible) / 12.f, 0.f, 1.f);
-  // More, and dark cloth would lose its texture; and the second pass needs none.
-  const float black_threshold = (2 - std::clamp((deviation - kVisible) / 40.f, 0.f, 1.f)) * threshold_at(0);
+  const float visible = std::clamp((deviation - kVisible) / 12.f, 0.f, 1.f);
   noise_filter_.end_step = 0;
   for (int step = 0; step < NoiseFilter::kSteps; ++step) {
     const int level = ((step << NoiseFilter::kStepBits) - kMostBelowBlack) / 4;
     const float black = std::clamp(static_cast<float>(kNotBlack - level) / (kNotBlack - kBlack), 0.f, 1.f);
-    const float threshold = std::max(share * threshold_at(level), black * black_threshold);
-    noise_filter_.thresholds[step] = static_cast<uint16_t>(std::min<float>(threshold, NoiseFilter::kMostThreshold));
-    if (noise_filter_.thresholds[step] > 0) noise_filter_.end_step = step + 1;
+    const int sum = green.At(level) * green_factor + other.At(level) * other_factor;
+    const int threshold = static_cast<int>(std::max(visible, black) * static_cast<float>(sum * 5 / 32));
+    noise_filter_.thresholds[step] = std::min(threshold, NoiseFilter::kMostThreshold);
+    if (threshold > 0) noise_filter_.end_step = step + 1;
   }
   return &noise_filter_;
 }

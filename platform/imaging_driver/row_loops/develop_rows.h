@@ -16,7 +16,7 @@ namespace imaging_driver {
 inline constexpr int kDevelopedLevels = 1 << 14;
 
 struct Mosaic {
-  enum class Packing { k16Bit, kRaw10, kRaw12 };
+  enum class Packing { k16Bit, kRaw10, kRaw12 };  // those of 16 bits are signed
 
   const std::byte* data = nullptr;
   size_t stride = 0;  // bytes

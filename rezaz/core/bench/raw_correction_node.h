@@ -27,7 +27,7 @@ class RawCorrectionNode : public Node {
   InputProxy tuning_point_set() { return ProxyOf(this, tuning_point_set_); }
   InputProxy lsc_tuning() { return ProxyOf(this, lsc_tuning_); }
 
-  OutputProxy corrected_image_set() { return ProxyOf(this, corrected_image_set_); }  // RAW16, of 14 bits
+  OutputProxy corrected_image_set() { return ProxyOf(this, corrected_image_set_); }  // RAW16: 14 bits, signed
   OutputProxy applied_gain_set() { return ProxyOf(this, applied_gain_set_); }
 
   std::string GetClassName() const override { return "RawCorrectionNode"; }
