@@ -36,7 +36,9 @@ constexpr double kAmbientKept = 0.999;
 constexpr int64_t kUnaimedFrames = 4;
 constexpr double kUnaimedError = 1;
 
-// With so much exposure, in ms times gain, white things look white in one unit of light, as its sensor counts.
+// The exposure, in ms times gain, that white things need in one unit of light, as the phone's sensor of it counts. It
+// differs between phones: hold a white page and the phone's back into the same daylight, expose the page by hand until
+// its green is at 80 % of full scale, and multiply that exposure by what the sensor reports.
 constexpr double kWhiteInUnitLight = 200;
 
 constexpr double kWhiteStep = 0.2;  // of the way to where white things are white, in each frame of a steady scene
@@ -355,21 +357,27 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
   if (request.locked) return;
   scene.usual = next;
-  if (reading->is_clear && !shot.has_torch)
-    FollowWhite(measured_total * std::exp2(reading->most_shortfall), reading->missing_white, input.ambient_light);
+  // The light sensor sees a flash, and is late.
+  if (session_->shots.AreAll([](const Shot& each) { return each.led == Led::kOff; }))
+    FollowWhite(shot, measured_total, *reading, request, input.ambient_light);
   if (scene.torch && !scene.torch->total && !scene.torch_fails && scene.loop.has_arrived())
     scene.torch->total = next.total;
 }
 
 // White and grey things look alike in a picture. But a grey one needs more exposure than a white one would in the light
-// that falls on the phone. Where no sensor tells that, the picture stays as it is.
-void AutoExposure::FollowWhite(double usual_total, const rezaz_api::Range<double>& missing,
-                               const AmbientLightData& data) {
+// that falls on the phone. Where no sensor tells that, the picture stays as it is. While exposure is on its way, so is
+// this, and the picture keeps its brightness.
+void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const MeterReading& reading,
+                               const Request& request, const AmbientLightData& data) {
   Scene& scene = session_->scene;
+  const double wanted_total = measured_total * std::exp2(reading.most_shortfall);
+  const double beyond_sensor = wanted_total / session_->program.Clamp(wanted_total, request.fps);
   const std::optional<double> light = ReadAmbientLight(data, session_->position);
-  const double most = light ? std::log2(kWhiteInUnitLight / *light / usual_total) : 0;
+  const double by_light = light ? std::log2(kWhiteInUnitLight / *light / (beyond_sensor * FindTotalWithoutTorch())) : 0;
+  const auto& [least, most] = reading.missing_white;
   // What compensation washes out stays as light as it was.
-  const double wanted = std::min(std::clamp(scene.missing_white, missing.min, missing.max), std::max(most, 0.0));
+  const double by_picture = shot.compensation > 0 ? std::clamp(scene.missing_white, least, most) : most;
+  const double wanted = std::min(by_picture, std::max(by_light, 0.0));
   scene.missing_white = std::lerp(scene.missing_white, wanted, scene.loop.has_arrived() ? kWhiteStep : 1);
 }
 
@@ -394,6 +402,7 @@ void AutoExposure::FollowLit(const Shot& shot, double measured_total, const Mete
   const double wanted = session_->program.Clamp(measured_total * std::exp2(shortfall + shot.compensation), request.fps);
   scene.lit = {.total = wanted / std::exp2(shot.compensation),
                .milliamps = shot.milliamps,
+               .missing_white = reading.missing_white.max,
                .converged = std::abs(std::log2(wanted / measured_total)) < kLitError};
   // The scene's own light is less than both together.
   if (!request.locked) scene.usual.total = std::max(scene.usual.total, scene.lit.total);
@@ -506,6 +515,14 @@ double AutoExposure::FindLedShare() const {
   return led_light / (1 + led_light);
 }
 
+// Of the latest request's frame. What is white by the scene's own light is so with a flash, unless that lights
+// something else more, such as a face before a white wall.
+double AutoExposure::FindMissingWhite() const {
+  const Scene& scene = session_->scene;
+  const bool has_flash = session_->shots.latest().led != Led::kOff;
+  return has_flash ? std::min(scene.missing_white, scene.lit.missing_white) : scene.missing_white;
+}
+
 bool AutoExposure::NeedsFlash(const Request& request) const {
   if (!session_->has_flash) return false;
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
@@ -548,8 +565,7 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
   const Session& session = *session_;
   const auto total = static_cast<float>(TotalOf(exposure));
   const float brightness = BrightnessValue(session.brightness_total.value_or(total), session.aperture);
-  const bool is_left_as_it_is = request.is_manual() || session.shots.latest().is_lit();  // the sensor sees no LED
-  const double missing_white = is_left_as_it_is ? 0 : session.scene.missing_white;
+  const double missing_white = request.is_manual() ? 0 : FindMissingWhite();
   const auto stats_config = std::make_shared<AeStatsConfig>(session.stats_config);
   if (request.antibanding_mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO) stats_config->flicker.emplace();
   return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{static_cast<float>(FindLedShare())}),

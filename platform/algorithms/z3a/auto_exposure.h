@@ -44,7 +44,8 @@ class AutoExposure final : public AeInterface {
   struct LitExposure {
     double total = 55;  // ms times gain
     float milliamps = 200;
-    bool converged = false;  // the last frame with that light was exposed well, or as well as the sensor can
+    double missing_white = 0;  // as Scene::missing_white, at most
+    bool converged = false;    // the last frame with that light was exposed well, or as well as the sensor can
   };
 
   // What the scene needed where the torch went on.
@@ -113,8 +114,8 @@ class AutoExposure final : public AeInterface {
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void AimHistogram(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void FollowWhite(double usual_total, const rezaz_api::Range<double>& missing, const AmbientLightData& data)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void FollowWhite(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request,
+                   const AmbientLightData& data) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowManual(const Shot& shot, double measured_total, const MeterReading& reading)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)
@@ -127,6 +128,7 @@ class AutoExposure final : public AeInterface {
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   double FindLedShare() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  double FindMissingWhite() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool HasSettled() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -123,6 +123,60 @@ TEST(AutoExposureTest, WhiteWallsAreShownWhiteAndGreyOnesGrey) {
   }
 }
 
+// Tone mapping makes up for what exposure takes away, at the same time.
+TEST(AutoExposureTest, APageDoesNotTurnGreyForAMoment) {
+  const std::pair<const char*, void (*)(Camera&)> kEvents[] = {
+      {"the camera opens", [](Camera& camera) { camera.light = camera.ambient_light = 8; }},
+      {"light goes on", [](Camera& camera) { camera.light = camera.ambient_light = 32; }},
+      {"a tap", [](Camera& camera) { camera.touched = RectF(0.2F, 0.2F, 0.5F, 0.5F); }},
+      {"torch", [](Camera& camera) { camera.Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_TORCH}); }},
+      {"no torch", [](Camera& camera) { camera.Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_OFF}); }},
+  };
+  Camera camera;
+  camera.led_light = 32;
+  camera.view = [](float x, float y) { return static_cast<int>(2 * x + 2 * y) % 7 == 0 ? 0.3F : 1.2F; };
+  for (const auto& [name, happen] : kEvents) {
+    SCOPED_TRACE(name);
+    happen(camera);
+    std::vector<double> shown;
+    for (int i = 0; i < 60; ++i) shown.push_back(std::log2(camera.Step().shown_total));
+    EXPECT_GT(std::ranges::min(shown), shown.back() - 0.3);
+    const Camera::Frame last = camera.Step();
+    EXPECT_GT(std::log2(last.shown_total / last.total), 1);
+  }
+}
+
+// Where the flash lights a face more than the white wall behind it, only as far as the face stays as it is.
+TEST(AutoExposureTest, WhatWasWhiteIsWhiteWithFlashToo) {
+  const auto is_near = [](float column, float row) { return column >= 3 && column < 5 && row >= 2 && row < 5; };
+  const struct {
+    const char* name;
+    float wall;
+    float near_by_flash;
+    double least, most;  // stops by which the photo is brightened
+  } kThings[] = {{"white", 1.2F, 1, 1, 2}, {"grey", 0.25F, 1, 0, 0.1}, {"white, and a face", 1.2F, 16, 0, 0.1}};
+  for (const auto& [name, wall, near_by_flash, least, most] : kThings) {
+    SCOPED_TRACE(name);
+    Camera camera;
+    camera.view = [=](float, float) { return wall; };
+    camera.light = camera.ambient_light = 0.03F;
+    camera.led_light = 1;
+    camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH);
+    camera.Run(60);
+    camera.view = [=](float column, float row) { return wall * (is_near(column, row) ? near_by_flash : 1); };
+    camera.Set<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START);
+    camera.Step();
+    camera.Set<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, 0);
+    while (camera.Step().state == ANDROID_CONTROL_AE_STATE_PRECAPTURE) {
+    }
+    camera.Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+    const Camera::Frame photo = camera.Step();
+    const double missing = std::log2(photo.shown_total / photo.total);
+    EXPECT_GE(missing, least - 0.01);
+    EXPECT_LE(missing, most);
+  }
+}
+
 TEST(AutoExposureTest, EachPictureOfABracketGetsItsCompensation) {
   for (const Scene& scene : kScenes) {
     SCOPED_TRACE(&scene - kScenes);

@@ -273,9 +273,8 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   } else {
     reading.most_shortfall = find_likely_shortfall(kCarefulRarity);
   }
-  if (!touched)
-    reading.missing_white =
-        FindMissingWhite(histograms->regions[0], white_balance, stats->saturation[0], reading.most_shortfall);
+  reading.missing_white =
+      FindMissingWhite(histograms->regions[0], white_balance, stats->saturation[0], reading.most_shortfall);
   return reading;
 }
 
