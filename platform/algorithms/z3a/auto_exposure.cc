@@ -372,8 +372,14 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
   Scene& scene = session_->scene;
   const double wanted_total = measured_total * std::exp2(reading.most_shortfall);
   const double beyond_sensor = wanted_total / session_->program.Clamp(wanted_total, request.fps);
-  const std::optional<double> light = ReadAmbientLight(data, session_->position);
-  const double by_light = light ? std::log2(kWhiteInUnitLight / *light / (beyond_sensor * FindTotalWithoutTorch())) : 0;
+  const double usual_total = beyond_sensor * scene.usual.total;
+  double by_light = 0;
+  if (const std::optional<double> light = ReadAmbientLight(data, session_->position)) {
+    // It tells nothing of the torch's light, but what was white before that went on still is.
+    by_light = scene.torch
+                   ? scene.torch->missing_white + std::log2(scene.torch->total.value_or(usual_total) / usual_total)
+                   : std::log2(kWhiteInUnitLight / *light / usual_total);
+  }
   const auto& [least, most] = reading.missing_white;
   // What compensation washes out stays as light as it was.
   const double by_picture = shot.compensation > 0 ? std::clamp(scene.missing_white, least, most) : most;
@@ -472,7 +478,9 @@ void AutoExposure::SwitchTorch(const Request& request) {
   Scene& scene = session_->scene;
   const double before = scene.usual.total;
   const double expected = request.torch ? std::min(before, scene.lit.total) : FindTotalWithoutTorch();
-  scene.torch = request.torch ? std::optional(TorchExposure{.total_before = before}) : std::nullopt;
+  scene.torch = request.torch
+                    ? std::optional(TorchExposure{.total_before = before, .missing_white = scene.missing_white})
+                    : std::nullopt;
   scene.ExpectOtherLight();
   if (!request.locked) scene.usual.total = expected;
   if (session_->brightness_total) *session_->brightness_total *= expected / before;

@@ -51,6 +51,7 @@ class AutoExposure final : public AeInterface {
   // What the scene needed where the torch went on.
   struct TorchExposure {
     double total_before;          // by its own light
+    double missing_white;         // likewise
     std::optional<double> total;  // with the torch, once a frame has told
   };
 
