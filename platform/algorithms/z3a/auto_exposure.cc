@@ -373,17 +373,18 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
   const double wanted_total = measured_total * std::exp2(reading.most_shortfall);
   const double beyond_sensor = wanted_total / session_->program.Clamp(wanted_total, request.fps);
   const double usual_total = beyond_sensor * scene.usual.total;
-  double by_light = 0;
   if (const std::optional<double> light = ReadAmbientLight(data, session_->position)) {
     // It tells nothing of the torch's light, but what was white before that went on still is.
-    by_light = scene.torch
-                   ? scene.torch->missing_white + std::log2(scene.torch->total.value_or(usual_total) / usual_total)
-                   : std::log2(kWhiteInUnitLight / *light / usual_total);
+    scene.white_by_light =
+        scene.torch ? scene.torch->white_by_light + std::log2(scene.torch->total.value_or(usual_total) / usual_total)
+                    : std::log2(kWhiteInUnitLight / *light / usual_total);
+  } else {
+    scene.white_by_light = 0;
   }
   const auto& [least, most] = reading.missing_white;
   // What compensation washes out stays as light as it was.
   const double by_picture = shot.compensation > 0 ? std::clamp(scene.missing_white, least, most) : most;
-  const double wanted = std::min(by_picture, std::max(by_light, 0.0));
+  const double wanted = std::min(by_picture, std::max(scene.white_by_light, 0.0));
   scene.missing_white = std::lerp(scene.missing_white, wanted, scene.loop.has_arrived() ? kWhiteStep : 1);
 }
 
@@ -479,7 +480,7 @@ void AutoExposure::SwitchTorch(const Request& request) {
   const double before = scene.usual.total;
   const double expected = request.torch ? std::min(before, scene.lit.total) : FindTotalWithoutTorch();
   scene.torch = request.torch
-                    ? std::optional(TorchExposure{.total_before = before, .missing_white = scene.missing_white})
+                    ? std::optional(TorchExposure{.total_before = before, .white_by_light = scene.white_by_light})
                     : std::nullopt;
   scene.ExpectOtherLight();
   if (!request.locked) scene.usual.total = expected;
@@ -528,7 +529,7 @@ double AutoExposure::FindLedShare() const {
 double AutoExposure::FindMissingWhite() const {
   const Scene& scene = session_->scene;
   const bool has_flash = session_->shots.latest().led != Led::kOff;
-  return has_flash ? std::min(scene.missing_white, scene.lit.missing_white) : scene.missing_white;
+  return has_flash ? std::clamp(scene.white_by_light, 0.0, scene.lit.missing_white) : scene.missing_white;
 }
 
 bool AutoExposure::NeedsFlash(const Request& request) const {

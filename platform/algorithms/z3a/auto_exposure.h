@@ -44,14 +44,14 @@ class AutoExposure final : public AeInterface {
   struct LitExposure {
     double total = 55;  // ms times gain
     float milliamps = 200;
-    double missing_white = 0;  // as Scene::missing_white, at most
+    double missing_white = 0;  // as Scene::missing_white, by the picture alone
     bool converged = false;    // the last frame with that light was exposed well, or as well as the sensor can
   };
 
   // What the scene needed where the torch went on.
   struct TorchExposure {
     double total_before;          // by its own light
-    double missing_white;         // likewise
+    double white_by_light;        // likewise
     std::optional<double> total;  // with the torch, once a frame has told
   };
 
@@ -69,6 +69,7 @@ class AutoExposure final : public AeInterface {
     ExposureMeter meter;
     ExposureLoop loop;
     double missing_white = 0;           // stops by which tone mapping is to brighten the picture
+    double white_by_light = 0;          // the same by the light on the phone alone; below 0 for what is grey
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     std::optional<double> total_in_unit_light;  // the same if one unit of light fell on the phone, as its sensor counts
     LitExposure lit;
