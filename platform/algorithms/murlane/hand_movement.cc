@@ -72,7 +72,8 @@ void Rotation::Add(Sample sample, Vector slope) {
 Vector Rotation::Interpolate(int64_t time) const {
   const auto after = std::ranges::lower_bound(samples_, time, {}, &Sample::time);
   const Sample& nearest = after == samples_.end() ? samples_.back() : *after;
-  const float step = Seconds(time - nearest.time);  // less than a period, unless the samples end too early
+  // Less than a period, unless the samples end too early. Where they stay away, the phone is taken to rest.
+  const float step = Seconds(std::min(time - nearest.time, kLongestGap));
   return {nearest.angle.x + step * nearest.rate.x, nearest.angle.y + step * nearest.rate.y};
 }
 

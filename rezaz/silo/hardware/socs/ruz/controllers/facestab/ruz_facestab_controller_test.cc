@@ -69,7 +69,7 @@ class RuzFacestabControllerTest : public testing::Test {
                      .image_crop = kArray,
                      .raw_to_yuv_crop = sensor_crop_,
                      .is_stabilized = true,
-                     .gyro_samples = GetGyroSamples(request_id)},
+                     .gyro_samples = is_silent_ ? nullptr : GetGyroSamples(request_id)},
                     {preview, result});
     EXPECT_EQ(Fence::GetStatus(*preview), OkStatus());
     EXPECT_FLOAT_EQ(result->GetCropRoi()->crop_window.left(), 0.1 * sensor_crop_.width());
@@ -89,6 +89,7 @@ class RuzFacestabControllerTest : public testing::Test {
       AllocationSpec(*ImageFormat::Make({64, 48}, HalPixelFormat::YCBCR_420_888), kAllocHeap), {"picture"});
   CameraCharacteristics characteristics_;
   RuzFacestabController controller_;
+  bool is_silent_ = false;   // the gyroscope
   double turning_rate_ = 0;  // rad/s, beside the hand's shake
   int64_t pause_ = 0;        // ns, before this frame
   Rect sensor_crop_ = kArray;
@@ -167,6 +168,17 @@ TEST_F(RuzFacestabControllerTest, AnotherCropAfterATurnMovesNothing) {
   }
   const float shift = ProcessVideo(*context, kZoomed - 1);
   EXPECT_NEAR(ProcessVideo(*context, kZoomed), shift, 0.03);
+}
+
+TEST_F(RuzFacestabControllerTest, AGyroscopeThatFallsSilentLeavesThePictureWhereItIs) {
+  constexpr uint32_t kSilent = 45, kSettled = kSilent + 10;
+  controller_.SetFov(kCamera, 3, 4, 3);
+  const auto context = *CreateContext(CameraPosition::kFront);
+  for (uint32_t preview = 1; preview < kSettled + 15; ++preview) {
+    is_silent_ = preview >= kSilent;
+    ProcessPreview(*context, preview, std::nullopt);
+  }
+  EXPECT_LE(std::abs(ProcessVideo(*context, kSettled)), kShake / 4000);
 }
 
 TEST_F(RuzFacestabControllerTest, ServesFrontCamerasWhoseViewIsKnown) {
