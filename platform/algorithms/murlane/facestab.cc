@@ -53,6 +53,7 @@ class FaceStabilizer : public NodeAlgorithm {
     constexpr float kTowardsMiddle = 0.01f;  // parts of the way in a frame, while no face is seen
     constexpr int64_t kPause = 400'000'000;  // ns
     constexpr int kRemembered = 100;         // faces
+    constexpr float kHurry = 0.1f;           // parts of the way in a frame, to a face that is out of reach
     const int64_t start = data.GetFirst<int64_t>(kStartOfExposure).value_or(0);
     const bool has_paused = start - std::exchange(last_start_, start) > kPause;
     hand_.Add(data);
@@ -71,6 +72,8 @@ class FaceStabilizer : public NodeAlgorithm {
         const float place = (middle - static_cast<float>(crop[axis])) / static_cast<float>(crop[axis + 2]);
         usual_place_.*part += (place - usual_place_.*part) / static_cast<float>(faces_);
         shift = place - usual_place_.*part;
+        // Where the picture can't follow, it would shake with the hand until the face's new place is the usual one.
+        usual_place_.*part += kHurry * (shift - Limit(shift));
       }
       shift = Limit(shift);
       // What has moved during a pause counts as the hand's movement, so that the picture doesn't glide there.

@@ -143,7 +143,7 @@ TEST_F(RuzFacestabControllerTest, HoldsAFaceThatHasMovedDuringAPause) {
 }
 
 TEST_F(RuzFacestabControllerTest, HoldsAFaceThatHasLongBeenElsewhere) {
-  constexpr uint32_t kGone = 1800, kHeld = 2000;
+  constexpr uint32_t kGone = 1800, kHeld = 1880;
   controller_.SetFov(kCamera, 3, 4, 3);
   const auto context = *CreateContext(CameraPosition::kFront);
   float last_shift = 0;
