@@ -371,8 +371,10 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
                                const Request& request, const AmbientLightData& data) {
   Scene& scene = session_->scene;
   const double wanted_total = measured_total * std::exp2(reading.most_shortfall);
-  const double beyond_sensor = wanted_total / session_->program.Clamp(wanted_total, request.fps);
-  const double usual_total = beyond_sensor * scene.usual.total;
+  const double compensation = std::exp2(scene.usual.Applicable(request.compensation));
+  const ExposureProgram& program = session_->program;
+  const auto reachable = [&](double total) { return program.Clamp(total * compensation, request.fps); };
+  const double usual_total = wanted_total * reachable(scene.usual.total) / reachable(wanted_total);
   if (const std::optional<double> light = ReadAmbientLight(data, session_->position)) {
     // It tells nothing of the torch's light, but what was white before that went on still is.
     scene.white_by_light =

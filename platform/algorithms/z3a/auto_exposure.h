@@ -63,6 +63,7 @@ class AutoExposure final : public AeInterface {
       meter = {};
       loop = {};
       scene_total.reset();
+      white_by_light = 0;
     }
 
     UsualExposure usual;  // which these two find out

@@ -146,6 +146,30 @@ TEST(AutoExposureTest, APageDoesNotTurnGreyForAMoment) {
   }
 }
 
+TEST(AutoExposureTest, CompensationThatTheSensorCannotGiveMakesNothingWhite) {
+  Camera camera;
+  camera.view = [](float, float) { return 0.25F; };
+  camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 12);
+  for (const float light : {8.0F, 0.03F}) {
+    camera.light = camera.ambient_light = light;
+    const Camera::Frame frame = camera.Run(60);
+    EXPECT_NEAR(std::log2(frame.shown_total / frame.total), 0, 0.1) << light;
+  }
+}
+
+// The torch may burn from a session's first frame on, when nothing has told yet what is white there.
+TEST(AutoExposureTest, AGreyWallIsGreyByTheTorchAfterAnotherSessionsPage) {
+  Camera camera;
+  camera.light = camera.ambient_light = 1;
+  camera.view = [](float, float) { return 1.2F; };
+  camera.Run(60);
+  camera.view = [](float, float) { return 0.25F; };
+  camera.Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_TORCH});
+  camera.Open();
+  const Camera::Frame frame = camera.Run(60);
+  EXPECT_NEAR(std::log2(frame.shown_total / frame.total), 0, 0.1);
+}
+
 // Where the flash lights a face more than the white wall behind it, only as far as the face stays as it is.
 TEST(AutoExposureTest, WhatWasWhiteIsWhiteWithFlashToo) {
   const auto is_near = [](float column, float row) { return column >= 3 && column < 5 && row >= 2 && row < 5; };
