@@ -374,7 +374,8 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
   const double compensation = std::exp2(scene.usual.Applicable(request.compensation));
   const ExposureProgram& program = session_->program;
   const auto reachable = [&](double total) { return program.Clamp(total * compensation, request.fps); };
-  const double usual_total = wanted_total * reachable(scene.usual.total) / reachable(wanted_total);
+  const double noise = wanted_total / program.Clamp(wanted_total, request.fps);  // makes dark things look lighter
+  const double usual_total = noise * wanted_total * reachable(scene.usual.total) / reachable(wanted_total);
   if (const std::optional<double> light = ReadAmbientLight(data, session_->position)) {
     // It tells nothing of the torch's light, but what was white before that went on still is.
     scene.white_by_light =
