@@ -19,7 +19,8 @@ std::vector<int32_t> FacesOf(const Photo& photo) {
   return {rectangles.begin(), rectangles.end()};
 }
 
-// The one face must be a square around the oval that the picture shows, in coordinates of the zoomed picture.
+// The one face must be a square on the oval that the picture shows, from its brows to its chin, in coordinates of the
+// zoomed picture.
 void ExpectFaceOnOval(const Photo& photo, const Camera& camera) {
   const auto array = camera.characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
   const double width = array[2];
@@ -34,9 +35,9 @@ void ExpectFaceOnOval(const Photo& photo, const Camera& camera) {
   const std::vector<int32_t> face = FacesOf(photo);
   ASSERT_EQ(face.size(), 4u) << "frame " << photo.number;
   EXPECT_NEAR((face[0] + face[2]) / 2., x, 0.03 * width);
-  EXPECT_NEAR((face[1] + face[3]) / 2., y, 0.03 * width);
+  EXPECT_NEAR((face[1] + face[3]) / 2., y + 0.06 * oval.height * shown_height, 0.03 * width);
   EXPECT_NEAR(face[2] - face[0], face[3] - face[1], 2);
-  EXPECT_NEAR(face[2] - face[0], (oval.width * width + oval.height * shown_height) / 2, 0.05 * width);
+  EXPECT_NEAR(face[2] - face[0], oval.width * width, 0.03 * width);
 }
 
 TEST(FaceDetectionTest, TheFaceIsWhereThePictureShowsIt) {

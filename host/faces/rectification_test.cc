@@ -10,6 +10,7 @@
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
 #include "platform/android/utils.h"
+#include "platform/imaging_driver/chart.h"
 
 namespace host {
 namespace {
@@ -42,13 +43,22 @@ Area TakeOval(const std::vector<std::string>& properties) {
   return mean;
 }
 
-// The scene with an oval at the right, a fifth of the picture wide.
+// The person at the right, with a face a fifth of the picture wide.
 std::string DrawFaceAtTheSide() {
-  constexpr int kWidth = 320, kHeight = 240;
+  constexpr int kWidth = 1280, kHeight = 960;
+  constexpr double kX = 0.75, kY = 0.32;  // the face's place
+  constexpr double kScale = 0.2 / imaging_driver::kPersonFace.width;
+  const imaging_driver::Picture person = imaging_driver::DrawPerson();
   std::string picture = fmt::format("P6 {} {} 255\n", kWidth, kHeight);
   for (int y = 0; y < kHeight; ++y) {
     for (int x = 0; x < kWidth; ++x) {
-      picture += std::hypot((x - 272) / 32., (y - 120) / 44.) < 1 ? "\xBE\x87\x69" : "\x6E\x6E\x6E";
+      const double u = imaging_driver::kPersonFace.left + ((x + 0.5) / kWidth - kX) / kScale;
+      const double v = imaging_driver::kPersonFace.top + ((y + 0.5) / kHeight - kY) / kScale;
+      imaging_driver::Rgb color = {};
+      if (u >= 0 && u < 1 && v >= 0 && v < 1)
+        color = person.pixels[static_cast<int>(v * person.height) * person.width + static_cast<int>(u * person.width)];
+      if (color == imaging_driver::Rgb()) color.fill(0.18f);
+      for (const float value : color) picture += static_cast<char>(std::lround(255 * std::pow(value, 1 / 2.2)));
     }
   }
   const std::string path = testing::TempDir() + "face_at_the_side.ppm";
@@ -68,7 +78,10 @@ TEST(RectificationTest, AFaceAtTheSideIsNarrowerAndAsHighAsBefore) {
   EXPECT_NEAR(bypassed.width, drawn.width, 0.01 * drawn.width);
 }
 
-TEST(RectificationTest, AFaceInTheMiddleStaysAsWideAsItIs) { EXPECT_NEAR(TakeOval({kPortrait}).width, 0.24, 0.005); }
+TEST(RectificationTest, AFaceInTheMiddleStaysAsWideAsItIs) {
+  const Area drawn = TakeOval({kPortrait, kDebug + "rectiface_controller.mode=0"});
+  EXPECT_NEAR(TakeOval({kPortrait}).width, drawn.width, 0.005);
+}
 
 TEST(RectificationTest, WithoutAFaceTheMeshMovesNothing) {
   LoadedDevice device;

@@ -52,6 +52,30 @@ float Background(int x) {
   return std::lerp(0.06f, 0.30f, static_cast<float>(x) / kChartWidth);
 }
 
+// A person is made of ellipses, from the back to the front. Each is on both sides of the face.
+struct Feature {
+  float x;  // these four in half sizes of the face, from its middle
+  float y;
+  float half_width;
+  float half_height;
+  float softness;  // the share of its area over which it fades
+  Rgb reflectance;
+};
+constexpr Feature kPerson[] = {
+    {0, 2.55f, 2.1f, 1.3f, 0, {0.08f, 0.13f, 0.20f}},             // shoulders
+    {0, -0.26f, 1.27f, 1.10f, 0, {0.055f, 0.04f, 0.03f}},         // hair
+    {0, 1.10f, 0.58f, 0.50f, 0, {0.06f, 0.10f, 0.16f}},           // collar
+    {0, 0, 1, 1, 0.02f, kPersonFace.reflectance},                 // face
+    {0.42f, -0.92f, 0.44f, 0.24f, 0.1f, {0.055f, 0.04f, 0.03f}},  // fringe
+    {0.42f, -0.20f, 0.32f, 0.17f, 1, {0.19f, 0.12f, 0.08f}},      // eye sockets
+    {0.42f, -0.37f, 0.26f, 0.05f, 0.6f, {0.08f, 0.055f, 0.04f}},  // brows
+    {0.42f, -0.20f, 0.18f, 0.065f, 0.3f, {0.50f, 0.50f, 0.50f}},  // eyes
+    {0.42f, -0.20f, 0.09f, 0.065f, 0.3f, {0.04f, 0.03f, 0.02f}},  // irises
+    {0, 0.20f, 0.19f, 0.06f, 1, {0.18f, 0.11f, 0.08f}},           // below the nose
+    {0, 0.45f, 0.36f, 0.12f, 0.4f, {0.30f, 0.09f, 0.08f}},        // mouth
+    {0, 0.36f, 0.46f, 0.11f, 0.3f, kPersonFace.reflectance},      // what makes it smile
+};
+
 }  // namespace
 
 ChartPatch GetChartPatch(int index) {
@@ -95,12 +119,30 @@ Picture DrawPortraitBackground() {
   return checker;
 }
 
-ChartPatch GetPortraitOval(uint32_t frame_number) {
+Picture DrawPerson() {
+  Picture person = {kChartWidth, kChartHeight, std::vector<Rgb>(kChartWidth * kChartHeight)};
+  for (const Feature& feature : kPerson) {
+    for (int y = 0; y < kChartHeight; ++y) {
+      const float from_top = ((y + 0.5f) / kChartHeight - kPersonFace.top) / kPersonFace.height;
+      const float down = (2 * from_top - 1 - feature.y) / feature.half_height;
+      if (std::abs(down) >= 1) continue;
+      for (int x = 0; x < kChartWidth; ++x) {
+        const float from_left = ((x + 0.5f) / kChartWidth - kPersonFace.left) / kPersonFace.width;
+        const float across = (std::abs(2 * from_left - 1) - feature.x) / feature.half_width;
+        const float inside = 1 - across * across - down * down;
+        if (inside <= 0) continue;
+        const float share = inside < feature.softness ? inside / feature.softness : 1;
+        Rgb& pixel = person.pixels[y * kChartWidth + x];
+        for (int i = 0; i < 3; ++i) pixel[i] = std::lerp(pixel[i], feature.reflectance[i], share);
+      }
+    }
+  }
+  return person;
+}
+
+float GetPersonSwing(uint32_t frame_number) {
   constexpr int kFramesPerSwing = 60;
-  constexpr float kWidth = 0.24f;
-  constexpr float kHeight = 0.44f;
-  const float centre = 0.5 + 0.05 * std::sin(2 * std::numbers::pi * frame_number / kFramesPerSwing);
-  return {centre - kWidth / 2, 0.45f - kHeight / 2, kWidth, kHeight, {0.45f, 0.28f, 0.20f}};
+  return 0.05 * std::sin(2 * std::numbers::pi * frame_number / kFramesPerSwing);
 }
 
 }  // namespace imaging_driver

@@ -34,8 +34,15 @@ Picture DrawChart();
 // The white square that runs over the chart in a sensor's frame.
 ChartPatch GetMovingSquare(uint32_t frame_number);
 
-// The portrait: a grey checker, and the box of the skin-coloured ellipse that swings before it.
+// The portrait: a grey checker, and a person who swings before it. They are drawn in the middle of their swing; where
+// they are not, the picture is black.
 Picture DrawPortraitBackground();
-ChartPatch GetPortraitOval(uint32_t frame_number);
+Picture DrawPerson();
+
+// The face in that picture, which is an ellipse, and its skin.
+inline constexpr ChartPatch kPersonFace = {0.38f, 0.23f, 0.24f, 0.44f, {0.45f, 0.28f, 0.20f}};
+
+// How far they are to the right of there, as a fraction of the picture.
+float GetPersonSwing(uint32_t frame_number);
 
 }  // namespace imaging_driver

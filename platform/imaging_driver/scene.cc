@@ -150,8 +150,10 @@ float SubjectDiopters() {
 struct Scene::Shot {
   const Exposure& exposure;
   const Optics& optics;
-  std::vector<Span> thing_columns;  // of each row; none when nothing moves
-  Rgb thing_color = {};
+  Span square_rows;  // of the white square that moves over the chart
+  Span square_columns;
+  Rgb square_color = {};
+  int swing = 0;  // how far the person is to the right
   float texture = 0;
   int shift_x = 0;
   int shift_y = 0;
@@ -190,7 +192,10 @@ Scene::Scene(const MachineOptions& machine, SceneOptions options)
   }
   if (content_ == Content::kChart) picture_ = DrawChart();
   if (content_ == Content::kGrey) picture_ = {1, 1, {{0.18f, 0.18f, 0.18f}}};
-  if (content_ == Content::kPortrait) picture_ = DrawPortraitBackground();
+  if (content_ == Content::kPortrait) {
+    picture_ = DrawPortraitBackground();
+    person_ = DrawPerson();
+  }
 }
 
 void Scene::SetLight(float lux, float color_temperature) { light_ = {lux, color_temperature}; }
@@ -201,7 +206,7 @@ void Scene::Resample() {
   reflectances_ = Pixels(size_t{1} * x.out_size * y.out_size);
   const auto for_each_row = [&](const auto& draw) {
     ForEachRowBand(x.out_size, y.out_size, [&](int first_row, int end_row) {
-      for (int row = first_row; row < end_row; ++row) draw(row, &reflectances_[size_t{1} * row * x.out_size]);
+      for (int row = first_row; row < end_row; ++row) draw(row);
     });
   };
   if (content_ == Content::kSpiral) {
@@ -210,7 +215,7 @@ void Scene::Resample() {
     };
     const std::vector<float> xs = from_centre(x);
     const std::vector<float> ys = from_centre(y);
-    return for_each_row([&](int row, uint16_t* out) { DrawSpiralRow(xs, ys[row], out); });
+    return for_each_row([&](int row) { DrawSpiralRow(xs, ys[row], &reflectances_[size_t{1} * row * x.out_size]); });
   }
   double shown_width = picture_.width;
   double shown_height = picture_.height;
@@ -220,11 +225,26 @@ void Scene::Resample() {
     shown_width = scale * x.array_size;
     shown_height = scale * y.array_size;
   }
-  const std::vector<Span> columns = x.SourceSpans(picture_.width, shown_width, is_file);
-  const std::vector<Span> rows = y.SourceSpans(picture_.height, shown_height, is_file);
-  for_each_row([&](int row, uint16_t* out) {
-    SamplePictureRow(picture_.pixels.data(), picture_.width, rows[row], columns, ColorsOfRow(row, window_.order),
-                     options_.shading, out);
+  const auto sample = [&](const Picture& picture, double width, double height, Pixels& out) {
+    const std::vector<Span> columns = x.SourceSpans(picture.width, width, is_file);
+    const std::vector<Span> rows = y.SourceSpans(picture.height, height, is_file);
+    for_each_row([&](int row) {
+      SamplePictureRow(picture.pixels.data(), picture.width, rows[row], columns, ColorsOfRow(row, window_.order),
+                       options_.shading, &out[size_t{1} * row * x.out_size]);
+    });
+  };
+  sample(picture_, shown_width, shown_height, reflectances_);
+  if (content_ != Content::kPortrait) return;
+  person_reflectances_ = Pixels(reflectances_.size());
+  sample(person_, person_.width, person_.height, person_reflectances_);
+  person_columns_.assign(y.out_size, {});
+  for_each_row([&](int row) {
+    const std::span pixels(&person_reflectances_[size_t{1} * row * x.out_size], x.out_size);
+    const auto is_person = [](uint16_t reflectance) { return reflectance != 0; };
+    const auto begin = std::ranges::find_if(pixels, is_person);
+    if (begin == pixels.end()) return;
+    const auto end = std::ranges::find_if(pixels.rbegin(), pixels.rend(), is_person).base();
+    person_columns_[row] = {static_cast<int>(begin - pixels.begin()), static_cast<int>(end - pixels.begin())};
   });
 }
 
@@ -246,21 +266,16 @@ void Scene::ComputeLensGains() {
 }
 
 void Scene::PlaceMovingThing(uint32_t number, Shot& shot) const {
-  if (content_ != Content::kChart && content_ != Content::kPortrait) return;
-  const ChartPatch box = content_ == Content::kChart ? GetMovingSquare(number) : GetPortraitOval(number);
   const Axis x = Axis::X(window_);
-  const Axis y = Axis::Y(window_);
-  shot.thing_color = box.reflectance;
-  shot.thing_columns.resize(y.out_size);
-  const Span rows = y.Project(box.top, box.height);
-  for (int row = rows.begin; row < rows.end; ++row) {
-    float width = box.width;
-    if (content_ == Content::kPortrait) {
-      const double off_centre = 2 * (y.Unmagnified(row) / y.array_size - box.top) / box.height - 1;
-      width *= std::sqrt(std::max(1 - off_centre * off_centre, 0.0));
-    }
-    shot.thing_columns[row] = x.Project(box.left + (box.width - width) / 2, width);
+  if (content_ == Content::kPortrait) {
+    const int swing = x.EvenOutputPixels(GetPersonSwing(number) * x.array_size * x.magnification);
+    shot.swing = x.is_backwards ? -swing : swing;
   }
+  if (content_ != Content::kChart) return;
+  const ChartPatch square = GetMovingSquare(number);
+  shot.square_rows = Axis::Y(window_).Project(square.top, square.height);
+  shot.square_columns = x.Project(square.left, square.width);
+  shot.square_color = square.reflectance;
 }
 
 void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* pixels) const {
@@ -271,14 +286,19 @@ void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* p
     const RowColors colors = ColorsOfRow(y, window_.order);
     const int source_y = ClampKeepingColor(y - shot.shift_y, window_.out_height);
     std::span<const uint16_t> row(&reflectances_[source_y * width], width);
-    if (const Span thing = shot.thing_columns.empty() ? Span() : shot.thing_columns[source_y];
-        thing.begin < thing.end) {
+    if (!person_columns_.empty() && person_columns_[source_y].end > 0) {
       with_thing.assign(row.begin(), row.end());
-      PaintRow(shot.thing_color, thing.begin, thing.end, colors, options_.shading, with_thing.data());
+      ShiftRow({&person_reflectances_[source_y * width], width}, person_columns_[source_y], shot.swing,
+               with_thing.data());
+      row = with_thing;
+    } else if (source_y >= shot.square_rows.begin && source_y < shot.square_rows.end) {
+      with_thing.assign(row.begin(), row.end());
+      PaintRow(shot.square_color, shot.square_columns.begin, shot.square_columns.end, colors, options_.shading,
+               with_thing.data());
       row = with_thing;
     }
     if (shot.shift_x != 0) {
-      ShiftRow(row, shot.shift_x, shifted.data());
+      ShiftRow(row, {0, window_.out_width}, shot.shift_x, shifted.data());
       row = shifted;
     }
     const float flicker = platform::FlickerFactor(

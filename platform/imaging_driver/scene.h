@@ -93,8 +93,8 @@ class Scene {
   // Changes the light for the frames from now on. The light's properties win over it.
   void SetLight(float lux, float color_temperature);
 
-  // With each `number` the chart's white square and the portrait's oval move a step. `start` and `end` are those of the
-  // readout. A new window costs a further pass.
+  // With each `number` the chart's white square and the portrait's person move a step. `start` and `end` are those of
+  // the readout. A new window costs a further pass.
   RawFramePtr Capture(const SensorWindow& window, const Exposure& exposure, uint32_t number, Nanoseconds start,
                       Nanoseconds end, const Optics& optics = {});
 
@@ -111,11 +111,14 @@ class Scene {
   const SceneOptions options_;
   Content content_;
   Picture picture_;  // none for the spiral
+  Picture person_;   // only for the portrait
   platform::Light light_;
 
   SensorWindow window_;
-  Pixels reflectances_;  // for each pixel of window_
-  Pixels lens_gains_;    // for each pixel of window_; none when all would be 1
+  Pixels reflectances_;               // for each pixel of window_
+  Pixels person_reflectances_;        // likewise
+  std::vector<Span> person_columns_;  // where the person is in each row of it; none when nobody is
+  Pixels lens_gains_;                 // for each pixel of window_; none when all would be 1
 };
 
 }  // namespace imaging_driver

@@ -187,7 +187,7 @@ TEST(Scene, TheTextureFadesAndTheDisparityGrowsWithTheFocusError) {
   EXPECT_EQ(scene.Capture(kWindow, kBright, 1, {}, {})->pd_disparity, std::nullopt);
 }
 
-TEST(Scene, TheOvalSwingsAndShakesAndTheOisHoldsIt) {
+TEST(Scene, ThePersonSwingsAndShakesAndTheOisHoldsThem) {
   constexpr SensorWindow kHalf = {0, 0, 3280, 2464, 1640, 1232};
   // The angles are at +1 and +0.707 of their amplitude.
   const Nanoseconds start = 5s + 125ms + Nanoseconds(std::llround(kBright.seconds * 1e9 / 2));
@@ -202,6 +202,7 @@ TEST(Scene, TheOvalSwingsAndShakesAndTheOisHoldsIt) {
                 {60, "20", true, 14, 8},
                 {60, "4", true, 0, 0}};
   Scene scene({.scene = "portrait", .shading = false});
+  double resting_y = 0;  // the middle of the skin, below that of the face, since hair and eyes are dark
   for (const auto& row : kCases) {
     const ScopedProperty shake("vendor.camera.sim.shake", row.shake);
     const RawFramePtr frame =
@@ -212,9 +213,10 @@ TEST(Scene, TheOvalSwingsAndShakesAndTheOisHoldsIt) {
         if (At(*frame, x, y) - kBlackLevel > 0.345 * 0.5 * 959) count += 1, x_sum += x + 0.5, y_sum += y + 0.5;
       }
     }
-    EXPECT_NEAR(count * 4 / frame->pixels.size(), std::numbers::pi / 4 * 0.24 * 0.44, 0.001);
+    if (resting_y == 0) resting_y = y_sum / count;
+    EXPECT_NEAR(resting_y, 0.47 * 1232, 3);
     EXPECT_NEAR(x_sum / count, 0.5 * 1640 + row.right, 0.6) << row.shake;
-    EXPECT_NEAR(y_sum / count, 0.45 * 1232 + row.down, 0.6) << row.shake;
+    EXPECT_NEAR(y_sum / count, resting_y + row.down, 0.6) << row.shake;
   }
 }
 

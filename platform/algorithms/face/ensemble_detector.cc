@@ -1,50 +1,181 @@
 #include "platform/algorithms/face/ensemble_detector.h"
 
-#include "platform/algorithms/pixels/find_oval.h"
+#include <libyuv/scale.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/algorithms/face/frontal/frontal_faces.h"
 
 namespace zova::face::driver {
 namespace {
 
-constexpr float kScore = 900;
 constexpr float kMargin = 1.f / 3;  // of the face, on each side
 
-// Eyes, nose, mouth and ears, as fractions of the face.
-constexpr float kLandmarks[][2] = {{0.3f, 0.4f},  {0.7f, 0.4f},  {0.5f, 0.55f},
-                                   {0.5f, 0.75f}, {0.02f, 0.5f}, {0.98f, 0.5f}};
+// Of a frontal face, as fractions of the square from its brows to its chin: eyes, nose, mouth and ears.
+constexpr float kLandmarks[][2] = {{0.3f, 0.27f}, {0.7f, 0.27f}, {0.5f, 0.5f}, {0.5f, 0.75f}, {0, 0.35f}, {1, 0.35f}};
 
-class OvalDetector final : public EnsembleDetector {
+// A search takes ten times as long as a look around a known face. Every other one is for small faces: it enlarges a
+// quarter of the picture, another one each time.
+constexpr int kImagesPerSearch = 4;
+constexpr float kEnlargement = 2;
+
+// Who turns away for a moment is still there, and whoever comes back to the same place soon is the same.
+constexpr int kMostMissed = 3;  // images
+constexpr int kMostRemembered = 30;
+
+// Who is known is recognised when less sure. Noise makes nobody known.
+constexpr float kLeastConfidence = 0;
+constexpr float kLeastSmallConfidence = 0.3f;
+constexpr float kLeastKnownConfidence = -0.3f;
+
+// Around a known face, the picture is scaled so that the face has this size.
+constexpr float kFollowedSide = 90;    // pixels
+constexpr float kSurroundings = 0.3f;  // of the face, on each side
+
+// The share of what a new image says of the size, which wavers. Its place is taken as it is: videos are steadied by it,
+// and one that lags behind the hand would shake them.
+constexpr float kLeastSizeShare = 0.15f;
+
+struct KnownFace {
+  int32_t id;
+  FrontalFace face;
+  int missed = 0;
+};
+
+Track ToTrack(const KnownFace& known) {
+  const auto& [x, y, side, confidence] = known.face;
+  const float reach = side * (0.5f + kMargin);
+  Track track = {.id = known.id,
+                 .score = std::clamp(600 + 200 * confidence, 0.f, 1000.f),
+                 .x0 = x - reach,
+                 .y0 = y - reach,
+                 .x1 = x + reach,
+                 .y1 = y + reach};
+  for (const auto& [across, down] : kLandmarks) {
+    track.landmarks.insert(track.landmarks.end(), {x + (across - 0.5f) * side, y + (down - 0.5f) * side, 0});
+  }
+  return track;
+}
+
+// Looks for new faces now and then, and for known ones around where they were.
+class FrontalDetector final : public EnsembleDetector {
  public:
   void SetMode(int32_t) override {}
   void InitializeAsync(const DetectorStaticMetadata&) override {}
   void Initialize(const DetectorStaticMetadata&) override {}
   bool UpdateStaticMetadata(const DetectorStaticMetadata&) override { return true; }
-  bool Reset() override { return true; }
+  bool Reset() override {
+    known_.clear();
+    images_ = 0;
+    next_id_ = 0;
+    return true;
+  }
   void SetDebugLogging(bool) override {}
   void ReportStatistics() override {}
   void ReleaseResources() override {}
 
   DetectorOutput Detect(const DetectorImage& image, const DetectorFrameInfo&) override {
-    if (image.luma == nullptr || image.chroma == nullptr) return {};
-    const auto face = platform::FindOval(image.chroma, image.chroma_stride, image.width, image.height);
-    if (!face) return {};
-    const float width = face->width;
-    const float height = face->height;
-    Track track = {.score = kScore,
-                   .x0 = face->left - width * kMargin,
-                   .y0 = face->top - height * kMargin,
-                   .x1 = face->left + width * (1 + kMargin),
-                   .y1 = face->top + height * (1 + kMargin)};
-    for (const auto& [x, y] : kLandmarks) {
-      track.landmarks.insert(track.landmarks.end(), {face->left + x * width, face->top + y * height, 0});
+    if (image.luma == nullptr) return {};
+    std::ranges::stable_sort(known_, {}, &KnownFace::missed);  // nobody takes the place of whom we still see
+    for (KnownFace known : std::exchange(known_, {})) {
+      Follow(image, known);
+      if (known.missed <= kMostRemembered && FindKnown(known.face) == nullptr) known_.push_back(known);
     }
-    return {.faces = {track}, .heads = {track}, .uncovered = {track}};
+    if (images_ % kImagesPerSearch == 0) Search(image, images_ / kImagesPerSearch);
+    ++images_;
+    DetectorOutput output;
+    for (const KnownFace& known : known_) {
+      if (known.missed <= kMostMissed) output.faces.push_back(ToTrack(known));
+    }
+    output.heads = output.uncovered = output.faces;
+    return output;
   }
+
+ private:
+  KnownFace* FindKnown(const FrontalFace& face) {
+    const auto known = std::ranges::find_if(known_, [&](const KnownFace& known) {
+      return std::hypot(face.x - known.face.x, face.y - known.face.y) < std::max(face.side, known.face.side) / 2;
+    });
+    return known == known_.end() ? nullptr : &*known;
+  }
+
+  void Search(const DetectorImage& image, int number) {
+    // Whoever has just vanished may be elsewhere, or larger, after the camera has zoomed.
+    const bool misses_someone = std::ranges::any_of(
+        known_, [](const KnownFace& known) { return known.missed > 0 && known.missed <= kImagesPerSearch; });
+    if (number % 2 == 0 || misses_someone) {
+      Meet(Look(image, 0, 0, image.width, image.height, 1, kLeastConfidence));
+    } else {
+      // The quarters overlap by the least face that needs no enlargement.
+      constexpr float kReach = FrontalFaceFinder::kLeastSide / 2;
+      const float x = image.width / 2.f;
+      const float y = image.height / 2.f;
+      const float left = number & 2 ? x - kReach : 0;
+      const float top = number & 4 ? y - kReach : 0;
+      Meet(Look(image, left, top, left + x + kReach, top + y + kReach, kEnlargement, kLeastSmallConfidence));
+    }
+  }
+
+  void Meet(const std::vector<FrontalFace>& faces) {
+    for (const FrontalFace& face : faces) {
+      KnownFace* const known = FindKnown(face);
+      if (known == nullptr) {
+        known_.push_back({next_id_++, face});
+      } else if (known->missed > 0) {
+        *known = {known->id, face};
+      }
+    }
+  }
+
+  void Follow(const DetectorImage& image, KnownFace& known) {
+    FrontalFace& face = known.face;
+    const float reach = face.side * (0.5f + kSurroundings);
+    const std::vector<FrontalFace> found = Look(image, face.x - reach, face.y - reach, face.x + reach, face.y + reach,
+                                                kFollowedSide / face.side, kLeastKnownConfidence);
+    ++known.missed;
+    if (found.empty()) return;
+    const FrontalFace& seen = found[0];
+    const float size_share = std::clamp(2 * std::abs(seen.side / face.side - 1), kLeastSizeShare, 1.f);
+    face = {seen.x, seen.y, std::lerp(face.side, seen.side, size_share), seen.confidence};
+    known.missed = 0;
+  }
+
+  // Looks at a part of the image, as if it were larger by `scale`. The surest face comes first.
+  std::vector<FrontalFace> Look(const DetectorImage& image, float x0, float y0, float x1, float y1, float scale,
+                                float least_confidence) {
+    const int left = std::clamp<int>(x0, 0, image.width);
+    const int top = std::clamp<int>(y0, 0, image.height);
+    const int width = std::clamp<int>(x1, 0, image.width) - left;
+    const int height = std::clamp<int>(y1, 0, image.height) - top;
+    const int scaled_width = std::lround(width * scale);
+    const int scaled_height = std::lround(height * scale);
+    if (std::min(scaled_width, scaled_height) < FrontalFaceFinder::kLeastSide) return {};
+    part_.resize(size_t{1} * scaled_width * scaled_height);
+    libyuv::ScalePlane(image.luma + ptrdiff_t{top} * image.luma_stride + left, image.luma_stride, width, height,
+                       part_.data(), scaled_width, scaled_width, scaled_height, libyuv::kFilterBox);
+    std::vector<FrontalFace> faces =
+        finder_.Find(part_.data(), scaled_width, scaled_width, scaled_height, least_confidence);
+    for (FrontalFace& face : faces) {
+      face.x = left + face.x / scale;
+      face.y = top + face.y / scale;
+      face.side /= scale;
+    }
+    return faces;
+  }
+
+  FrontalFaceFinder finder_;
+  std::vector<KnownFace> known_;
+  std::vector<uint8_t> part_;  // of the image
+  int images_ = 0;
+  int32_t next_id_ = 0;
 };
 
 }  // namespace
 
 std::unique_ptr<EnsembleDetector> EnsembleDetector::CreateEnsembleDetector() {
-  return std::make_unique<OvalDetector>();
+  return std::make_unique<FrontalDetector>();
 }
 
 }  // namespace zova::face::driver

@@ -48,21 +48,22 @@ TEST(EnsembleFaceDetectionControllerTest, FindsTheFaceInEveryWay) {
     SCOPED_TRACE(way.name);
     const platform::ScopedProperty worker("vendor.camera.debug.enable_face_detection_worker_thread", way.worker_thread);
     EnsembleFaceDetectionController controller(OptionsOf(way));
-    const auto context = *controller.AcquireContext(SessionOf());
-    for (int64_t frame = 0; frame < 3; ++frame) {
-      const bool has_face = frame != 1;
+    for (const bool has_face : {true, false}) {
+      const auto context = *controller.AcquireContext(SessionOf());
       const auto image = MakeOvalImage(kImageSize, has_face ? std::optional(kFace) : std::nullopt);
-      const auto found = *context->Process({.frame_number = frame, .image = image});
-      EXPECT_FALSE(found->reused);
-      ASSERT_EQ(found->faces.size(), has_face);
-      if (!has_face) continue;
-      const rezaz_api::DetectedFace& face = found->faces[0];
-      EXPECT_EQ(face.id, 1);
-      EXPECT_EQ(face.score, 90);
-      EXPECT_NEAR(face.rectangle.left(), kFace.left, 8);
-      EXPECT_NEAR(face.rectangle.bottom(), kFace.top + kFace.height, 8);
-      EXPECT_EQ(face.uncovered_rectangle, face.rectangle);
-      EXPECT_EQ(face.landmarks.size(), 6u);
+      for (int64_t frame = 0; frame < 3; ++frame) {
+        const auto found = *context->Process({.frame_number = frame, .image = image});
+        EXPECT_FALSE(found->reused);
+        ASSERT_EQ(found->faces.size(), has_face);
+        if (!has_face) continue;
+        const rezaz_api::DetectedFace& face = found->faces[0];
+        EXPECT_EQ(face.id, 1);
+        EXPECT_GT(face.score, 60);
+        EXPECT_NEAR(face.rectangle.left(), kFace.left, 8);
+        EXPECT_NEAR(face.rectangle.right(), kFace.left + kFace.width, 8);
+        EXPECT_EQ(face.uncovered_rectangle, face.rectangle);
+        EXPECT_EQ(face.landmarks.size(), 6u);
+      }
     }
   }
 }

@@ -29,10 +29,25 @@ constexpr Yuv kBlack = FromRgb(0, 0, 0);
 constexpr Yuv kWhite = FromRgb(255, 255, 255);
 constexpr Yuv kGrey = FromRgb(90, 90, 90);
 constexpr Yuv kSkin = FromRgb(200, 140, 110);
+constexpr Yuv kShade = FromRgb(110, 75, 60);
+
+// What is dark in a face, on both sides: places and half sizes, in half sizes of the face.
+constexpr struct {
+  double x, y, half_width, half_height;
+} kShades[] = {{0.42, -0.36, 0.26, 0.07}, {0.42, -0.2, 0.17, 0.07}, {0, 0.22, 0.2, 0.05}, {0, 0.46, 0.32, 0.07}};
+
+// `x` and `y` in half sizes of the face, from its middle.
+Yuv ColorOfFace(double x, double y) {
+  if (std::hypot(x, y) >= 1) return std::hypot(x / 1.22, (y + 0.25) / 1.08) < 1 ? kBlack : kGrey;  // hair
+  for (const auto& shade : kShades) {
+    if (std::hypot((std::abs(x) - shade.x) / shade.half_width, (y - shade.y) / shade.half_height) < 1) return kShade;
+  }
+  return kSkin;
+}
 
 // At a place in fractions of the picture.
 Yuv ColorAt(double x, double y, uint32_t frame_number, bool with_face) {
-  if (with_face) return std::hypot((x - 0.5) / 0.12, (y - 0.45) / 0.22) < 1 ? kSkin : kGrey;
+  if (with_face) return ColorOfFace((x - 0.5) / 0.12, (y - 0.45) / 0.22);
   if (y < kCounterTop || y >= kCounterBottom) return kQuadrants[y < 0.5 ? 0 : 1][x < 0.5 ? 0 : 1];
   const int bit = kCounterBits - 1 - static_cast<int>(x * kCounterBits);
   return (frame_number >> bit & 1) != 0 ? kWhite : kBlack;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -7,13 +8,24 @@
 #include <vector>
 
 #include "platform/algorithms/pixels/find_oval.h"
+#include "platform/imaging_driver/chart.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/memory/buffer.h"
 #include "rezaz/memory/make_image.h"
 
 namespace rezaz {
 
-// A grey picture, done, with the oval that the detector takes for a face. Its planes have a gap between them, as those
+// The luma of the drawn person's face at a place in it, both fractions of the face.
+inline uint8_t GetFaceLuma(float across, float down) {
+  constexpr imaging_driver::ChartPatch kFace = imaging_driver::kPersonFace;
+  static const imaging_driver::Picture person = imaging_driver::DrawPerson();
+  const auto x = static_cast<int>((kFace.left + across * kFace.width) * person.width);
+  const auto y = static_cast<int>((kFace.top + down * kFace.height) * person.height);
+  const auto& [red, green, blue] = person.pixels[y * person.width + x];
+  return static_cast<uint8_t>(255 * std::sqrt(0.3f * red + 0.6f * green + 0.1f * blue));
+}
+
+// A grey picture, done, with a face in that oval. Its planes have a gap between them, as those
 // of the hardware.
 inline std::shared_ptr<Image> MakeOvalImage(Size size, std::optional<platform::Oval> face,
                                             Image::Sideband sideband = {}) {
@@ -29,12 +41,15 @@ inline std::shared_ptr<Image> MakeOvalImage(Size size, std::optional<platform::O
   for (const ImageFormat::Component& component : image->format().components()) {
     const bool is_luma = component.content == ImageFormat::ComponentContent::kLuma;
     const int subsampling = is_luma ? 1 : 2;
-    const uint8_t value = is_luma ? 150 : component.content == ImageFormat::ComponentContent::kCb ? 108 : 148;
+    const uint8_t chroma = component.content == ImageFormat::ComponentContent::kCb ? 108 : 148;
     uint8_t* const samples = GetComponentFor(*mapped, component.content)->address + component.pixel_phase;
     for (int y = 0; y < component.size.height; ++y) {
       for (int x = 0; x < component.size.width; ++x) {
-        const bool in_face = face && face->Contains(x * subsampling, y * subsampling);
-        samples[y * component.row_stride_bytes + x * component.pixel_stride] = in_face ? value : is_luma ? 90 : 128;
+        uint8_t& sample = samples[y * component.row_stride_bytes + x * component.pixel_stride];
+        sample = is_luma ? 60 : 128;
+        if (!face || !face->Contains(x * subsampling, y * subsampling)) continue;
+        sample = is_luma ? GetFaceLuma((x + 0.5f - face->left) / face->width, (y + 0.5f - face->top) / face->height)
+                         : chroma;
       }
     }
   }
