@@ -123,6 +123,43 @@ TEST(AutoExposureTest, WhiteWallsAreShownWhiteAndGreyOnesGrey) {
   }
 }
 
+// It would be too dark before a grey one. Whoever leaves is still reported for a while.
+TEST(AutoExposureTest, ADarkFaceTellsThatAWallIsWhiteWhereNoSensorDoes) {
+  constexpr float kWhite = 1.2F, kGrey = 0.25F;
+  constexpr float kDark = 0.1F, kPale = 1.5F;  // compared with the wall
+  constexpr int kReportedLonger = 11;          // frames
+  Camera camera;
+  const auto show = [&](float wall, float face) {
+    camera.view = [=](float column, float row) {
+      return column >= 3 && column < 5 && row >= 2 && row < 4 ? wall * face : wall;
+    };
+  };
+  const auto look = [&](int frames) {
+    const Camera::Frame frame = camera.Run(frames);
+    return std::log2(frame.shown_total / frame.total);
+  };
+  constexpr RectF kFace(0.25F, 0.17F, 0.75F, 0.83F);
+  camera.head = kFace;
+  show(kGrey, kPale);
+  EXPECT_NEAR(look(60), 0, 0.01);
+  show(kWhite, kDark);
+  const double missing = look(60);
+  EXPECT_GT(missing, 0.7);
+  camera.head.reset();
+  EXPECT_NEAR(look(30), missing, 0.3) << "turned away";
+  camera.head = kFace;
+  look(60);
+  show(kWhite, 1);
+  EXPECT_NEAR(look(kReportedLonger), missing, 0.3);
+  camera.head.reset();
+  EXPECT_NEAR(look(30), missing, 0.3) << "gone";
+
+  camera.head = kFace;
+  camera.ambient_light = 1;
+  show(kGrey, kDark);
+  EXPECT_NEAR(look(60), 0, 0.1) << "a sensor tells that it is grey";
+}
+
 // Tone mapping makes up for what exposure takes away, at the same time.
 TEST(AutoExposureTest, APageDoesNotTurnGreyForAMoment) {
   const std::pair<const char*, void (*)(Camera&)> kEvents[] = {

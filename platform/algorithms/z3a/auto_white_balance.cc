@@ -98,13 +98,13 @@ WhiteBalanceConfig FindLedGains(const AwbRequirements& config, const IlluminantL
   return locus.GainsAt(kUsualLedKelvin);
 }
 
-const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
-  const ParsedAwbInput::Stats* newest = nullptr;
+const ParsedAwbInput* FindNewestGrid(const AwbControllerInput& input) {
+  const ParsedAwbInput* newest = nullptr;
   for (const std::shared_ptr<ParsedAwbInput>& parsed : input.parsed_stats) {
     if (parsed == nullptr || !parsed->bg_stats) continue;
     const ParsedAwbSimpleStatistics* grid = parsed->bg_stats->frame.primary_stats;
     if (grid == nullptr || !grid->fresh) continue;
-    if (newest == nullptr || parsed->bg_stats->frame_number > newest->frame_number) newest = &*parsed->bg_stats;
+    if (newest == nullptr || parsed->bg_stats->frame_number > newest->bg_stats->frame_number) newest = parsed.get();
   }
   return newest;
 }
@@ -327,9 +327,10 @@ void AutoWhiteBalance::MeasureTorch(float luminance, bool is_washed_out) {
 
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   Session& session = *session_;
-  const ParsedAwbInput::Stats* const newest = FindNewestGrid(input);
+  const ParsedAwbInput* const newest = FindNewestGrid(input);
   if (newest == nullptr) return;
-  const Shot shot = session.shots->Find(newest->frame_number);
+  const int64_t frame_number = newest->bg_stats->frame_number;
+  const Shot shot = session.shots->Find(frame_number);
   // Some frames exposed by hand may be nearly white or black. When all are, nothing else is to be had.
   if (shot.shows_pattern || (shot.is_manual && !session.shots->AreAll(&Shot::is_manual))) return;
 
@@ -339,9 +340,9 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const double total = AutoExposure::TotalThrough(session.aperture, properties);
   if (!(total > 0)) return;
   const LightFinder::Exposure exposure = DescribeExposure(properties, total, session.aperture);
-  const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
+  const ParsedAwbSimpleStatistics& stats = *newest->bg_stats->frame.primary_stats;
   const Torch torch = frame->torch_applied_result ? frame->torch_applied_result->state : Torch::kOff;
-  const ShotLog::Light source = session.shots->FindLight(newest->frame_number, torch);
+  const ShotLog::Light source = session.shots->FindLight(frame_number, torch);
   const std::optional<float> luminance = MeasureLuminance(stats, total);
   if (!luminance) return;
   if (source == ShotLog::Light::kPreflash) {
@@ -351,7 +352,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
       session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
-  if (newest->frame_number < session.first_frame) return;
+  if (frame_number < session.first_frame) return;
   const bool is_strobed = session.shots->is_strobed();
   if (source != ShotLog::Light::kSteady && !is_strobed) return;
 
@@ -371,7 +372,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
     known = ExpectLight(std::sqrt(led / expected));
     certainty = expected / *luminance;
   }
-  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known, certainty);
+  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known, certainty, newest->face_rois);
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
   // Gliding would show wrong colours for longer when all of the light has changed, or was a guess until now.
   const bool leaps = is_new || has_torch != session.has_torch || session.finder.has_cleared_up();

@@ -49,6 +49,29 @@ WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, fl
   return *white_balance.Process(input, {})->front().white_balance_config;
 }
 
+// Such a wall looks white by a lamp.
+TEST(AutoWhiteBalanceTest, AnOrangeWallBehindAFaceStaysOrange) {
+  constexpr RectF kBox(20, 10, 40, 30);
+  const WhiteBalanceConfig daylight = IlluminantLocus({}).GainsAt(5500);
+  std::array<Rgb, kGridCells> cells;
+  for (int cell = 0; cell < kGridCells; ++cell) {
+    const int column = cell % kGridColumns, row = cell / kGridColumns;
+    const bool is_face = column >= kBox.left() && column < kBox.right() && row >= kBox.top() && row < kBox.bottom();
+    const auto& [red, green, blue] = is_face ? kFace : kOrange;
+    cells[cell] = {red / daylight.r, green, blue / daylight.b};
+  }
+  const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
+  Measure(cells, *stats);
+  const AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/10);
+  input.parsed_stats[0]->face_rois = {.count = 1, .faces = {{{.rect = kBox, .id = 1}}}};
+  Lenses lenses;
+  Open(lenses.wide);
+  WhiteBalanceConfig gains;
+  for (int i = 0; i < 100; ++i) gains = *lenses.wide.Process(input, {})->front().white_balance_config;
+  EXPECT_NEAR(gains.r / daylight.r, 1, 0.1);
+  EXPECT_NEAR(gains.b / daylight.b, 1, 0.1);
+}
+
 // What the factory has measured counts, in the first frame that the torch lights as in a picture with flash.
 TEST(AutoWhiteBalanceTest, GreyIsGreyByTheLedOfEachModule) {
   using enum LensType;

@@ -10,6 +10,9 @@ void Measure(std::span<const Rgb, kGridCells> cells, ParsedAwbSimpleStatistics& 
   constexpr int kSaturation = 30'000;
   constexpr float kHighest = 32'767;
   constexpr int kPixels = 100;
+  stats.grid_width = kGridColumns;
+  stats.grid_height = kGridRows;
+  stats.cell_width = stats.cell_height = 1;
   stats.num_regions = kGridCells;
   stats.saturation[0] = kSaturation;
   stats.fresh = 1;

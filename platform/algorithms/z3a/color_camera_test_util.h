@@ -22,6 +22,7 @@ inline constexpr Rgb kRed = {0.45F, 0.08F, 0.06F};
 inline constexpr Rgb kBlue = {0.08F, 0.12F, 0.35F};
 inline constexpr Rgb kOrange = {0.75F, 0.48F, 0.21F};  // in daylight it looks as white does by a lamp
 inline constexpr Rgb kWater = {0.1F, 0.32F, 0.4F};
+inline constexpr Rgb kFace = {0.45F, 0.3F, 0.24F};
 
 // The statistics of a frame are a grid, row by row.
 inline constexpr int kGridColumns = 64;

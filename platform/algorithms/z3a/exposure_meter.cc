@@ -42,6 +42,9 @@ constexpr double kDarkestLevel = 2828;
 
 constexpr double kFullScale = 32768;
 
+// The level of the lightest faces in good photos. Before a dark room they would be washed out.
+constexpr double kPaleFace = 0.28 * kFullScale;
+
 double LevelFor(double white_share) {
   return std::clamp(kGreyLevel * std::cbrt(kToleratedWhite / std::max(white_share, kToleratedWhite)), kDarkestLevel,
                     kGreyLevel);
@@ -222,9 +225,13 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   const Light light = touched ? measure_in_crop(*touched) : all;
   if (light.count == 0 || all.count == 0) return std::nullopt;
   Light heads;
+  Light faces;
   if (input.heads) {
-    for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count))
+    for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count)) {
+      if (Area(head.rect) == 0) continue;  // it is not in the picture
       heads.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
+      if (!head.turned_away) faces.Add(measure_in_crop(head.skin()), 1);
+    }
   }
 
   ExposureForecast picture(histograms->regions[0], stats->saturation[0]);
@@ -239,6 +246,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     return FindMost([&](double gain) {
       const double staying = find_staying(gain);
       if (touched) return light.Sum(gain, staying) > kGreyLevel * light.count;
+      if (faces.Sum(gain, staying) > kPaleFace * faces.count) return true;
       const double mean = (pixels * picture.Mean(gain, staying) + heads.Sum(gain, staying)) / (pixels + heads.count);
       // What is grey after white balance is as white in green, which is half of all pixels.
       const double white_color = std::max(red.WhiteShare(gain * white_balance.r / white_balance.g_even, staying),
@@ -253,6 +261,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
                           .picture_level = std::max(1.0 * all.sum / all.count, 1.0),
                           .least_shortfall = find_shortfall([](double) { return 1; }),
                           .most_shortfall = find_shortfall([](double) { return 0; })};
+  if (faces.count > 0) reading.face_level = std::max(1.0 * faces.sum / faces.count, 1.0);
   const double doubt = reading.most_shortfall - reading.least_shortfall;
   reading.is_clear = doubt < kClear;
   picture.AdjustTo(reading.picture_level);

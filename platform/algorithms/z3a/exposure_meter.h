@@ -22,6 +22,8 @@ struct MeterReading {
   double mean_level = 0;     // of what counts
   double picture_level = 0;  // of all
 
+  std::optional<double> face_level;  // of the faces in view, at least 1
+
   // The frame should have been brighter by something between these, in stops, whatever compensation is asked for. The
   // meter asks how the picture would look with other exposures, so it hardly matters which one the frame had: all want
   // the same.

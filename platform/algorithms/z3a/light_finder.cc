@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
@@ -205,6 +206,7 @@ float FindChangeBeyondNoise(std::vector<float>& values) {
 
 // Of several cells of the statistics.
 struct Sums {
+  Sums() = default;
   Sums(const ParsedAwbSimpleStatistics::Block& block, uint32_t first, uint32_t num_cells) {
     const auto sum = [=](const auto* plane) { return std::accumulate(plane + first, plane + first + num_cells, 0.0F); };
     count = sum(block.pixel_count);
@@ -212,6 +214,13 @@ struct Sums {
     red = sum(block.red);
     green = (sum(block.green_red) + sum(block.green_blue)) / 2;
     blue = sum(block.blue);
+  }
+
+  void Add(const Sums& other) {
+    red += other.red;
+    green += other.green;
+    blue += other.blue;
+    count += other.count;
   }
 
   bool has_color() const { return count > 0 && red > 0 && green > 0 && blue > 0; }
@@ -230,6 +239,7 @@ void LightFinder::StartFrom(const Belief& known, float change) {
   memory_ = belief_ = known;
   memory_.doubt = std::lerp(known.doubt, 1.0F, change);
   view_.reset();
+  skin_ = {};
   parts_.clear();
   landmarks_.clear();
   guesses_left_ = kLongestAdjustment;
@@ -239,13 +249,17 @@ void LightFinder::TakeOver(const Findings& findings) {
   memory_ = findings.memory;
   belief_ = findings.belief;
   view_ = findings.view;
+  skin_ = findings.skin;
   parts_.clear();
   landmarks_.clear();
   guesses_left_ = 0;
 }
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
-                                              const std::optional<Illuminant>& sensed, float certainty) {
+                                              const std::optional<Illuminant>& sensed, float certainty,
+                                              const FaceRoiSet& faces) {
+  constexpr Illuminant kSkin = {.mired = 85, .green = -0.19F};  // the light under which it is grey, less the real one
+  constexpr float kTrustInSkin = 4;
   constexpr float kCertainty = 3;  // the best where the scene has quite another light in 14 to 25 % of the cases
   View view = LookAt(stats, exposure);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
@@ -256,9 +270,13 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   has_cleared_up_ = is_clear && guesses_left_ > 0;
   guesses_left_ = is_clear ? 0 : std::max(guesses_left_ - 1, 0);
   const Histogram colors = Count(view, &Color::weight, view.weight);
-  NoticeChange(view, colors, change);
+  const std::optional<Skin> skin = FindSkin(stats, faces);
+  NoticeChange(view, colors, change, skin);
+  skin_.Follow(skin);
   belief_ = Expect(memory_, std::log2(view.light), sensed);
   AddEvidence(view, colors, belief_);
+  if (const std::optional<Skin>& known = skin_.value())
+    AddKnown(known->grey_under - kSkin, known->trust * kTrustInSkin, belief_);
   Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
   if (sensed) AddKnown(*sensed, certainty * kCertainty, with_sensed);
   belief_.light = Refine(FindMean(with_sensed), view);
@@ -318,6 +336,31 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, co
     }
   }
   return view;
+}
+
+std::optional<LightFinder::Skin> LightFinder::FindSkin(const ParsedAwbSimpleStatistics& stats,
+                                                       const FaceRoiSet& faces) const {
+  constexpr float kLarge = 0.015F;  // of the view; a small one may be on a poster or a screen
+  const uint32_t columns = stats.grid_width;
+  const uint32_t rows = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions) / std::max(columns, 1U);
+  const auto find_cell = [](float place, uint32_t size, uint32_t count) {
+    return static_cast<uint32_t>(std::clamp<float>(place / std::max(size, 1U), 0, count));
+  };
+  Sums skin;
+  float num_cells = 0;
+  for (const FaceRoiSet::Face& face : std::span(faces.faces).first(faces.count)) {
+    if (face.id == 0 || face.turned_away) continue;  // a touched region, or hair
+    const RectF& area = face.skin();
+    const uint32_t left = find_cell(area.left(), stats.cell_width, columns);
+    const uint32_t right = find_cell(area.right(), stats.cell_width, columns);
+    const uint32_t bottom = find_cell(area.bottom(), stats.cell_height, rows);
+    for (uint32_t row = find_cell(area.top(), stats.cell_height, rows); row < bottom; ++row) {
+      skin.Add({stats.grid.block_a, row * columns + left, right - left});
+      num_cells += right - left;
+    }
+  }
+  if (!skin.has_color()) return std::nullopt;
+  return Skin{locus_.FindIlluminant(skin.GreyingGains()), std::min(num_cells / (kLarge * columns * rows), 1.0F)};
 }
 
 void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) {
@@ -483,7 +526,8 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& l
   return change;
 }
 
-void LightFinder::NoticeChange(const View& view, const Histogram& colors, const std::optional<Illuminant>& change) {
+void LightFinder::NoticeChange(const View& view, const Histogram& colors, const std::optional<Illuminant>& change,
+                               const std::optional<Skin>& skin) {
   constexpr Illuminant kOtherLight = {.mired = 100, .green = 0.1F};
   constexpr float kNewView = 0.3F;
   if (change && IsUnseen(*change)) {  // small ones are left to add up
@@ -502,6 +546,7 @@ void LightFinder::NoticeChange(const View& view, const Histogram& colors, const 
     memory_ = Expect(memory_, belief_.brightness, belief_.sensed);
     memory_.light = belief_.light;
     Change(memory_, *change);
+    skin_.Change([&](Skin& known) { known.grey_under = known.grey_under + *change; });
     ForEachLight(memory_, [&](const Illuminant& light, float& odds) {
       odds += std::min(difference, 1.0F) * Usualness(light, belief_.brightness);
     });
@@ -509,6 +554,9 @@ void LightFinder::NoticeChange(const View& view, const Histogram& colors, const 
     // A plain view may be a thing in the same room; one that is full of things may be anywhere.
     memory_ = belief_;
     memory_.doubt = FindVariety(landmarks_);
+    // Faces that look as before are lit as before.
+    const std::optional<Skin>& known = skin_.value();
+    if (!skin || !known || Square(skin->grey_under - known->grey_under, kStep) > 1) skin_ = {};
   } else if (view_) {
     return;
   }

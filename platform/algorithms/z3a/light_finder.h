@@ -6,12 +6,15 @@
 #include <vector>
 
 #include "platform/algorithms/z3a/illuminant_locus.h"
+#include "platform/algorithms/z3a/lasting_skin.h"
+#include "platform/algorithms/z3a/parsed_inputs.h"
 #include "rezaz/api/algo/data_types/statistics_types.h"
 
 namespace rezaz::z3a {
 
 // Finds the colour of the light in a scene, for white balance, by three laws:
-// - Every colour in view is evidence: things are more often green or warm than purple, and bright ones often grey.
+// - Every colour in view is evidence: things are more often green or warm than purple, bright ones often grey, and all
+//   faces are of nearly one colour.
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little. It is
 //   put together from all frames that show it: what is washed out now has the colour that it had.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
@@ -42,11 +45,18 @@ class LightFinder {
     std::array<float, kGreens * kMireds> shares{};
   };
 
+  // Of all faces in view.
+  struct Skin {
+    Illuminant grey_under;  // the light under which it would be grey
+    float trust = 0;        // up to 1, for large faces
+  };
+
   // What a lens hands over to the next one, which may see the same or only a part of it.
   struct Findings {
     Belief memory;                  // of what was in view before
     Belief belief;                  // with what is in view now
     std::optional<Histogram> view;  // as it began
+    LastingSkin<Skin> skin;
   };
 
   // Of a frame.
@@ -67,7 +77,8 @@ class LightFinder {
   // be lit otherwise, above all where `certainty` is less than 1. Returns nothing while all is black or saturated,
   // which leaves what is known as it is.
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
-                                   const std::optional<Illuminant>& sensed = std::nullopt, float certainty = 1);
+                                   const std::optional<Illuminant>& sensed = std::nullopt, float certainty = 1,
+                                   const FaceRoiSet& faces = {});
 
   // The last frame was the first of which most was neither black nor washed out. What those before it told was a guess.
   bool has_cleared_up() const { return has_cleared_up_; }
@@ -76,7 +87,7 @@ class LightFinder {
   std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                   const Illuminant& expected) const;
 
-  Findings findings() const { return {memory_, belief_, view_}; }
+  Findings findings() const { return {memory_, belief_, view_, skin_}; }
 
  private:
   struct Color {
@@ -122,6 +133,7 @@ class LightFinder {
   };
 
   View LookAt(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure) const;
+  std::optional<Skin> FindSkin(const ParsedAwbSimpleStatistics& stats, const FaceRoiSet& faces) const;
   static void Weigh(View& view);
   static Histogram Count(const View& view, float Color::* amount, float sum);
   static float Difference(const Histogram& a, const Histogram& b);
@@ -138,12 +150,14 @@ class LightFinder {
   void Complete(View& view, const std::optional<Illuminant>& change);
 
   // Remembers what was believed until now, if the light or the view has changed.
-  void NoticeChange(const View& view, const Histogram& colors, const std::optional<Illuminant>& change);
+  void NoticeChange(const View& view, const Histogram& colors, const std::optional<Illuminant>& change,
+                    const std::optional<Skin>& skin);
 
   IlluminantLocus locus_;
-  Belief memory_;  // these three as in Findings
+  Belief memory_;  // these four as in Findings
   Belief belief_;
   std::optional<Histogram> view_;
+  LastingSkin<Skin> skin_;
   std::vector<Part> parts_;          // of what is in view, each as it was seen best
   std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
   int guesses_left_ = 0;             // for so many frames the first clear one is still awaited; 0 after it

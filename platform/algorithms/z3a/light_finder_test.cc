@@ -44,7 +44,8 @@ class LightFinderTest : public ::testing::Test {
     }
     Measure(cells, *stats_);
     const float level = sum / kGridCells * stats_->saturation[0];
-    return finder_.Follow(*stats_, {brightness - std::log2(level / static_cast<float>(kTargetLevel))}, sensed_);
+    return finder_.Follow(*stats_, {brightness - std::log2(level / static_cast<float>(kTargetLevel))}, sensed_,
+                          /*certainty=*/1, faces_);
   }
 
   static void ExpectLight(const std::optional<Illuminant>& found, const Illuminant& light) {
@@ -56,6 +57,7 @@ class LightFinderTest : public ::testing::Test {
   const IlluminantLocus locus_{{}};
   LightFinder finder_{locus_};
   std::optional<Illuminant> sensed_;
+  FaceRoiSet faces_;
   float noise_ = 0;  // standard deviation of a cell's colours
   std::mt19937 random_;
   std::normal_distribution<float> normal_;
@@ -221,6 +223,32 @@ TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
   Look(std::array{kGrey, kWhite, kWood}, kLamp);
   finder_.StartFrom(finder_.findings().belief, /*change=*/0.75F);
   ExpectLight(Look(std::array{kLawn, kWood, kLawn, kGrey, kLawn, kRed}, kDaylight), kDaylight);
+}
+
+// Such a wall looks white by a lamp. Whoever leaves is still reported for a while.
+TEST_F(LightFinderTest, AFaceTellsTheLightBeforeAnOrangeWallAndItIsRemembered) {
+  constexpr int kReportedLonger = 11, kAWhile = 30;  // frames
+  std::array<Rgb, 16> wall;
+  wall.fill(kOrange);
+  std::array<Rgb, 16> portrait = wall;
+  std::fill_n(portrait.begin() + 6, 3, kFace);
+  const FaceRoiSet face = {.count = 1, .faces = {{{.rect = {18, 10, 42, 34}, .id = 1}}}};
+  for (const Illuminant& light : {kDaylight, kLamp}) {
+    SCOPED_TRACE(light.mired);
+    finder_ = LightFinder(locus_);
+    faces_ = face;
+    for (int i = 0; i < kAWhile; ++i) Look(portrait, light);
+    faces_ = {};
+    for (int i = 0; i < kAWhile; ++i) EXPECT_NEAR(Look(portrait, light)->mired, light.mired, 20) << i;  // turned away
+    faces_ = face;
+    for (int i = 0; i < kAWhile; ++i) Look(portrait, light);
+    for (int i = 0; i < kAWhile; ++i) {
+      if (i == kReportedLonger) faces_ = {};
+      EXPECT_NEAR(Look(wall, light)->mired, light.mired, 20) << i;
+    }
+    const Illuminant& elsewhere = light.mired == kLamp.mired ? kDaylight : kLamp;
+    ExpectLight(Look(std::array{kLawn, kWood, kLawn, kGrey, kLawn, kRed}, elsewhere), elsewhere);
+  }
 }
 
 // Turquoise water by a lamp is as grey as any daylight could make it.

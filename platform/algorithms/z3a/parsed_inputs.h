@@ -113,6 +113,13 @@ struct AeTouchRoi {
 // In fractions of what the picture shows; for white balance rectangles are in sensor-output pixels.
 struct FaceRoiSet {
   struct Face {
+    // The middle of the rectangle, without hair and background.
+    RectF skin() const {
+      const float x = rect.width() / 4;
+      const float y = rect.height() / 4;
+      return {rect.left() + x, rect.top() + y, rect.right() - x, rect.bottom() - y};
+    }
+
     RectF rect;
     float score = 0;
     uint64_t soe_timestamp = 0;
