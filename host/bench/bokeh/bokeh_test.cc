@@ -15,7 +15,7 @@ namespace {
 
 struct Look {
   Patch subject;          // the middle of the oval
-  int steepest_step = 0;  // between neighbouring pixels of the checker below it
+  int steepest_step = 0;  // between neighbouring pixels of the checker at the side
 };
 
 Look Measure(const Image& image) {
@@ -23,8 +23,8 @@ Look Measure(const Image& image) {
   EXPECT_GT(oval.width, 0.1);
   Look look = {MeasurePatch(
       image, {oval.left + 0.4 * oval.width, oval.top + 0.4 * oval.height, 0.2 * oval.width, 0.2 * oval.height})};
-  for (int y = image.height * 4 / 5; y < image.height; ++y) {
-    for (int x = 1; x < image.width; ++x) {
+  for (int y = 0; y < image.height; ++y) {
+    for (int x = 1; x < image.width / 5; ++x) {
       look.steepest_step = std::max(look.steepest_step, std::abs(image.At(x, y, 1) - image.At(x - 1, y, 1)));
     }
   }
@@ -72,7 +72,7 @@ class BokehTest : public testing::Test {
     }
   }
 
-  LoadedDevice bench_{kBench, {"vendor.camera.sim.scene=portrait"}};
+  LoadedDevice bench_{kBench, {"vendor.camera.sim.scene=portrait", "vendor.camera.sim.texture=0.02"}};
 };
 
 TEST_F(BokehTest, PortraitsAndVideosAreSharpOnABlurredGroundInEverySession) {
@@ -94,7 +94,7 @@ TEST_F(BokehTest, AVideoStaysBlurredBesideTheFrontCamera) {
       std::async(std::launch::async, [this] { return bench_.Open(1, {"yuv:320x240"}, {.settings = {kFirstParty}}); });
   while (opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) rear->Skip(1);
   const auto front = opening.get();
-  rear->Skip(3);
+  rear->Skip(8);  // The blur fades in.
   ExpectBlurred(rear->TakeSeries(3), plain);
 }
 

@@ -66,13 +66,13 @@ TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
 
 // Given as parts of the whole array, whatever the zoom.
 TEST(SaliencyTest, WhatDrawsTheEyeIsWhereThePictureShowsIt) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", "vendor.camera.sim.texture=0.02"});
   const auto session = bench.Open(2, {"yuv:640x480,preview"}, {.settings = {"0x83000081=1"}});
   session->SetExposure();
   for (const double zoom : {1., 1.5}) {
     SCOPED_TRACE(zoom);
     session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
-    session->Skip(12);
+    session->Skip(20);  // It does not look at every frame.
     const Photo photo = session->Take();
     const auto found = photo.result->Get<float>(kSalientBox);
     ASSERT_EQ(found.size(), 4u);

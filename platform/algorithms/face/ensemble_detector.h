@@ -1,4 +1,4 @@
-// Finds and follows faces. This one knows a single face: the oval of the simulated scene "portrait".
+// Finds and follows faces that look roughly at the camera.
 #pragma once
 
 #include <cstdint>

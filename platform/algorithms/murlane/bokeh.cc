@@ -1,12 +1,17 @@
-// Blurs what lies behind a person: here, all but the portrait scene's oval.
+// Blurs what lies behind people.
+#include <libyuv/planar_functions.h>
+#include <libyuv/scale.h>
+
 #include <algorithm>
+#include <cmath>
 #include <optional>
-#include <tuple>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/algorithms/murlane/node_kind.h"
+#include "platform/algorithms/murlane/people_mask.h"
 #include "platform/algorithms/pixels/box_mean.h"
-#include "platform/algorithms/pixels/find_oval.h"
 
 namespace rezaz::murlane {
 namespace {
@@ -16,7 +21,12 @@ constexpr std::string_view kPhaseDetection = "pd_input";
 constexpr std::string_view kSecondInput = "yuv_secondary";
 constexpr std::string_view kOutput = "yuv_output";
 constexpr std::string_view kDepthMap = "depth_map_output";
-constexpr CameraMetadataTagId kFocalLengthMm = 21;
+
+enum Tag : CameraMetadataTagId {
+  kSensorCrop = 1,
+  kFocalLengthMm = 21,
+  kFaceRects = 66,
+};
 
 bool Accepts(std::string_view port, const MurFrame* frame) {
   if (port == kDepthMap) return frame == nullptr || (frame->format == kMurFormatGray8 && frame->num_planes == 1);
@@ -44,44 +54,40 @@ void CopyScaled(const MappedFrame& from, const MappedFrame& to, size_t plane, si
   }
 }
 
-std::optional<platform::Oval> FindSubject(const MappedFrame& image) {
-  const MurFrame& frame = image.description();
-  return platform::FindOval(image.plane(1), static_cast<int>(frame.stride[1]), static_cast<int>(frame.width[0]),
-                            static_cast<int>(frame.height[0]));
+// Blurs a plane as far as the mask leaves it out.
+void BlurBehind(const PeopleMask& mask, uint8_t* plane, int stride, int width, int height) {
+  constexpr int kMostRows = 480;  // finer details than these would be blurred away
+  const int small_height = std::min(kMostRows, height);
+  const int small_width = width * small_height / height;
+  std::vector<uint8_t> small(size_t{1} * small_width * small_height);
+  std::vector<uint8_t> blurred(size_t{1} * width * height);
+  std::vector<uint8_t> sharpness(blurred.size());
+  libyuv::ScalePlane(plane, stride, width, height, small.data(), small_width, small_width, small_height,
+                     libyuv::kFilterBox);
+  platform::BoxMean(small.data(), small_width, small_height, small_width, /*radius=*/2);
+  libyuv::ScalePlane(small.data(), small_width, small_width, small_height, blurred.data(), width, width, height,
+                     libyuv::kFilterBilinear);
+  mask.ScaleTo(sharpness.data(), width, width, height);
+  libyuv::BlendPlane(plane, stride, blurred.data(), width, sharpness.data(), width, plane, stride, width, height);
 }
 
-// Each pixel outside the subject becomes the mean of those around it that are outside, too, which are always a quarter
-// or more. With the subject's own, its colour would shine into the background.
-void BlurAround(const platform::Oval& subject, const MappedFrame& image) {
-  constexpr int kRadii = 240;  // in the height of a picture
+void BlurBehind(const PeopleMask& mask, const MappedFrame& image) {
   const MurFrame& frame = image.description();
-  const struct {
-    uint8_t* samples;
-    size_t stride;
-    int step;  // to the next sample, in bytes and in pixels of the picture
-  } channels[] = {{image.plane(0), frame.stride[0], 1},
-                  {image.plane(1), frame.stride[1], 2},
-                  {image.plane(1) + 1, frame.stride[1], 2}};
-  for (const auto& [samples, stride, step] : channels) {
-    const int width = static_cast<int>(frame.width[0]) / step;
-    const int height = static_cast<int>(frame.height[0]) / step;
-    const auto for_each_outside = [&](const auto& work) {
-      for (int y = 0; y < height; ++y) {
-        for (int x = 0; x < width; ++x) {
-          if (!subject.Contains(x * step, y * step)) work(samples[y * stride + x * step], size_t{1} * y * width + x);
-        }
-      }
-    };
-    std::vector<uint8_t> means(size_t{1} * width * height);
-    std::vector<uint8_t> shares(means.size());
-    for_each_outside([&](uint8_t sample, size_t i) { means[i] = sample, shares[i] = 255; });
-    for (std::vector<uint8_t>* const plane : {&means, &shares})
-      platform::BoxMean(plane->data(), width, height, width, std::max(height / kRadii, 1));
-    for_each_outside([&](uint8_t& sample, size_t i) { sample = std::min(means[i] * 255 / shares[i], 255); });
-  }
+  const auto width = static_cast<int>(frame.width[0]);
+  const auto height = static_cast<int>(frame.height[0]);
+  BlurBehind(mask, image.plane(0), static_cast<int>(frame.stride[0]), width, height);
+  const int half_width = width / 2;
+  const int half_height = height / 2;
+  const auto stride = static_cast<int>(frame.stride[1]);
+  std::vector<uint8_t> u(size_t{1} * half_width * half_height);
+  std::vector<uint8_t> v(u.size());
+  libyuv::SplitUVPlane(image.plane(1), stride, u.data(), half_width, v.data(), half_width, half_width, half_height);
+  for (std::vector<uint8_t>* const plane : {&u, &v})
+    BlurBehind(mask, plane->data(), half_width, half_width, half_height);
+  libyuv::MergeUVPlane(u.data(), half_width, v.data(), half_width, image.plane(1), stride, half_width, half_height);
 }
 
-// A picture without a subject stays sharp.
+// A picture without a face near the camera stays sharp.
 class BackgroundBlur : public NodeAlgorithm {
  public:
   void Process(const FrameInputs& inputs, TaggedValues&) override {
@@ -90,41 +96,42 @@ class BackgroundBlur : public NodeAlgorithm {
     if (input == nullptr || output == nullptr) return;
     CopyScaled(*input, *output, /*plane=*/0, /*channels=*/1);
     CopyScaled(*input, *output, /*plane=*/1, /*channels=*/2);
-    const std::optional<platform::Oval> subject = Follow(FindSubject(*output), inputs, output->description());
-    if (subject) BlurAround(*subject, *output);
-    if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) DrawDepth(subject, output->description(), *map);
+    Follow(inputs.data);
+    PeopleMask mask = MarkPeople(*output, faces_, shown_);
+    if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) mask.ScaleTo(*map);  // near is bright
+    if (strength_ == 0) return;
+    for (uint8_t& cell : mask.cells) cell = static_cast<uint8_t>(std::lerp(255.f, cell, strength_));
+    BlurBehind(mask, *output);
   }
 
  private:
-  using View = std::tuple<std::optional<float>, uint32_t, uint32_t>;  // the lens, by its focal length, and the size
-
-  // Who is missed in a few frames is still there. Else the background would flash up sharp.
-  std::optional<platform::Oval> Follow(const std::optional<platform::Oval>& found, const FrameInputs& inputs,
-                                       const MurFrame& picture) {
-    constexpr int64_t kMostMissed = 10;  // frames
-    const View view(inputs.data.GetFirst<float>(kFocalLengthMm), picture.width[0], picture.height[0]);
-    if (found || view != last_.view || inputs.frame - last_.frame > kMostMissed) last_ = {found, inputs.frame, view};
-    return last_.subject;
+  // Who turns away is missed for a while. So the blur fades in and out, and meanwhile keeps to the last faces. Through
+  // another lens they would be elsewhere.
+  void Follow(const TaggedValues& data) {
+    constexpr float kMostChange = 1.f / 8;  // in a frame
+    const std::span<const float> faces = data.Get<float>(kFaceRects);
+    const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
+    const std::optional<float> lens = data.GetFirst<float>(kFocalLengthMm);
+    const bool is_new = std::exchange(lens_, lens) != lens;
+    if (crop.size() == 4 && crop[2] > 0) shown_ = Area(crop[0], crop[1], crop[2], crop[3]);
+    if (!faces.empty() || is_new || strength_ == 0) faces_.assign(faces.begin(), faces.end());
+    const float wanted = GetStrength(faces);
+    strength_ = is_new ? wanted : std::clamp(wanted, strength_ - kMostChange, strength_ + kMostChange);
   }
 
-  // Near is bright.
-  static void DrawDepth(const std::optional<platform::Oval>& subject, const MurFrame& picture, const MappedFrame& map) {
-    const MurFrame& frame = map.description();
-    for (uint32_t y = 0; y < frame.height[0]; ++y) {
-      uint8_t* const row = map.plane(0) + size_t{y} * frame.stride[0];
-      const int picture_y = static_cast<int>(uint64_t{y} * picture.height[0] / frame.height[0]);
-      for (uint32_t x = 0; x < frame.width[0]; ++x) {
-        const int picture_x = static_cast<int>(uint64_t{x} * picture.width[0] / frame.width[0]);
-        row[x] = subject && subject->Contains(picture_x, picture_y) ? 255 : 0;
-      }
-    }
+  // Around people far off, too much would be taken for them.
+  float GetStrength(std::span<const float> faces) const {
+    constexpr float kLeastWidth = 1.f / 8;  // of a face, in the picture
+    constexpr float kFullWidth = 1.f / 6;
+    float widest = 0;
+    for (size_t i = 0; i + 4 <= faces.size(); i += 4) widest = std::max(widest, faces[i + 2] - faces[i]);
+    return std::clamp((widest / shown_.width - kLeastWidth) / (kFullWidth - kLeastWidth), 0.f, 1.f);
   }
 
-  struct {
-    std::optional<platform::Oval> subject;
-    int64_t frame = 0;
-    View view;
-  } last_;
+  std::optional<float> lens_;  // by its focal length
+  std::vector<float> faces_;
+  Area shown_ = {.width = 1, .height = 1};
+  float strength_ = 0;
 };
 
 }  // namespace

@@ -1,12 +1,14 @@
-// Marks the pixels of a person: here, those of the portrait scene's oval.
-#include <algorithm>
-#include <optional>
-
+// Marks the people in a picture.
 #include "platform/algorithms/murlane/node_kind.h"
-#include "platform/algorithms/pixels/find_oval.h"
+#include "platform/algorithms/murlane/people_mask.h"
 
 namespace rezaz::murlane {
 namespace {
+
+enum Tag : CameraMetadataTagId {
+  kScalerCropRegion = 61,  // what the picture shows: left, top, right and bottom
+  kFaceRects = 66,
+};
 
 constexpr std::string_view kInput = "frame_in";
 constexpr std::string_view kOutput = "mask_out";
@@ -22,20 +24,10 @@ class Segmenter : public NodeAlgorithm {
     const MappedFrame* const image = inputs.GetPort(kInput);
     const MappedFrame* const mask = inputs.GetPort(kOutput);
     if (image == nullptr || mask == nullptr) return;
-    const MurFrame& from = image->description();
-    const MurFrame& to = mask->description();
-    const int width = static_cast<int>(from.width[0]);
-    const int height = static_cast<int>(from.height[0]);
-    const std::optional<platform::Oval> oval =
-        platform::FindOval(image->plane(1), static_cast<int>(from.stride[1]), width, height);
-    for (uint32_t y = 0; y < to.height[0]; ++y) {
-      uint8_t* const row = mask->plane(0) + size_t{y} * to.stride[0];
-      const int source_y = static_cast<int>((2 * y + 1) * height / (2 * to.height[0]));
-      for (uint32_t x = 0; x < to.width[0]; ++x) {
-        const int source_x = static_cast<int>((2 * x + 1) * width / (2 * to.width[0]));
-        row[x] = oval && oval->Contains(source_x, source_y) ? 255 : 0;
-      }
-    }
+    const std::span<const int32_t> crop = inputs.data.Get<int32_t>(kScalerCropRegion);
+    Area shown;
+    if (crop.size() == 4) shown = Area(crop[0], crop[1], crop[2] - crop[0], crop[3] - crop[1]);
+    MarkPeople(*image, inputs.data.Get<float>(kFaceRects), shown).ScaleTo(*mask);
   }
 };
 

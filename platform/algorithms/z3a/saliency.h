@@ -1,18 +1,20 @@
-// What draws the eye: here, the oval of the scene "portrait".
+// What draws the eye: here, the nearest face.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "platform/algorithms/face/frontal/frontal_faces.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
 
 namespace rezaz::z3a {
 
-// Marks the oval on both maps and gives its box as regions. Data without regions and id says that nothing stands out.
+// Marks the face on both maps and gives its box as regions. Data without regions and id says that nothing stands out.
 class Saliency final : public SaliencyInterface {
  public:
   std::string GetName() const override { return "Z3A Saliency"; }
@@ -28,8 +30,16 @@ class Saliency final : public SaliencyInterface {
   void EndSession(uint32_t camera_id) override;
 
  private:
+  struct Session {
+    const Size active_array;
+    platform::Mutex mutex;
+    zova::face::FrontalFaceFinder finder ABSL_GUARDED_BY(mutex);
+    int images ABSL_GUARDED_BY(mutex) = 0;
+    std::optional<RectF> face ABSL_GUARDED_BY(mutex);  // the nearest, in pixels of the image, and maybe beyond it
+  };
+
   platform::Mutex mutex_;
-  std::map<uint32_t, Size> active_arrays_ ABSL_GUARDED_BY(mutex_);  // of the cameras that have a session
+  std::map<uint32_t, std::shared_ptr<Session>> sessions_ ABSL_GUARDED_BY(mutex_);  // by camera
   std::atomic<int64_t> next_id_ = 1;
 };
 

@@ -48,12 +48,15 @@ class MurlaneBokehControllersTest : public testing::Test {
     const auto depth = MakeImage(HalPixelFormat::Y8);
     BokehContextInput input = {.frame_number = frame_number};
     input.main.image = portrait.get();
+    input.main.sensor_crop = Rect(0, 0, 4000, 3000);
+    const std::vector<rezaz_api::DetectedFace> faces = {{.rectangle = RectF(1440, 940, 2560, 2060)}};
+    input.faces = faces;
     input.main.focus = {.af_mode = 1, .lens_state = 0, .region = Rect(1, 2, 3, 4), .distance = 2.f};
     input.main.focus.target_focus_types.resize(1000);
     input.second = BokehView{.image = portrait.get()};
     ASSERT_OK(context.Process(input, {picture.get(), depth.get()}));
     EXPECT_EQ(GetSteepestStep(*picture, 120, 140, 180), 80);
-    EXPECT_LE(GetSteepestStep(*picture, 120, 0, 100), 40);
+    EXPECT_LE(GetSteepestStep(*picture, 120, 0, 50), 40);
     const auto map = *Image::MappedImage::Make(*depth);
     EXPECT_EQ(map->GetPointer(0)[120 * kSize.width + 160], 255);
     EXPECT_EQ(map->GetPointer(0)[0], 0);

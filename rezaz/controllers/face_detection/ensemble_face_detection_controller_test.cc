@@ -16,7 +16,7 @@ namespace rezaz {
 namespace {
 
 constexpr Size kImageSize = {640, 480};
-constexpr platform::Oval kFace = {240, 120, 152, 208};
+constexpr Oval kFace = {240, 120, 152, 208};
 
 FaceDetectionContextOptions SessionOf(CameraPosition position = CameraPosition::kRear) {
   return {.specification = {.image_size = {4000, 3000},

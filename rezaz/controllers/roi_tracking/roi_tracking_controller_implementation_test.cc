@@ -61,8 +61,7 @@ class RoiTrackingControllerTest : public testing::Test {
 
   // An image whose subject has its centre there, in active-array pixels.
   static std::shared_ptr<Image> MakeImage(int x, int y) {
-    return MakeOvalImage(kImageSize, platform::Oval{(x - 320) / 2 - 30, (y - 240) / 2 - 40, 60, 80},
-                         {.crop_region = kMiddle});
+    return MakeOvalImage(kImageSize, Oval{(x - 320) / 2 - 30, (y - 240) / 2 - 40, 60, 80}, {.crop_region = kMiddle});
   }
 
   Status Run(RoiTrackingContext& context, Request request, Initiator initiator, std::shared_ptr<Image> image,

@@ -28,7 +28,7 @@ struct Device : ThreeADevice {
 };
 
 // The subject moves three pixels a frame.
-platform::Oval SubjectIn(int64_t frame) { return {100 + static_cast<int>(3 * frame), 120, 80, 112}; }
+Oval SubjectIn(int64_t frame) { return {100 + static_cast<int>(3 * frame), 120, 80, 112}; }
 
 std::shared_ptr<Image> MakePicture(int64_t frame) {
   return MakeOvalImage(kImageSize, SubjectIn(frame), {.crop_region = NormalizedCrop()});
@@ -41,7 +41,7 @@ RequestPayload MakeTrackingRequest(uint32_t id, std::optional<Request> request, 
     const std::array<int32_t, 1> value = {static_cast<int32_t>(*request)};
     settings->InsertOrUpdateRaw(tags::kAfRoiTrackingRequest, RawValues::Of(value));
   }
-  const platform::Oval subject = SubjectIn(0);
+  const Oval subject = SubjectIn(0);
   const int zoom = kArray.width() / shown.width();
   const std::array<int32_t, 5> region = {shown.left() + subject.left / zoom, shown.top() + subject.top / zoom,
                                          shown.left() + (subject.left + subject.width) / zoom,

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/algorithms/pixels/find_oval.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/controllers/external_3a/external_saliency_controller_proxy.h"
+#include "rezaz/controllers/face_detection/test_support/oval_image.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
@@ -15,8 +15,8 @@
 namespace rezaz {
 namespace {
 
-constexpr Size kImageSize = {320, 240};
-constexpr platform::Oval kOval = {120, 60, 80, 112};
+constexpr Size kImageSize = {640, 480};
+constexpr Oval kFace = {240, 120, 160, 224};
 
 struct Device : ThreeADevice {
   Device() {
@@ -25,19 +25,9 @@ struct Device : ThreeADevice {
   }
 };
 
-// Shows the left half of the array, with a coloured oval.
+// Shows the left half of the array.
 std::shared_ptr<Image> MakePortrait() {
-  auto buffer = std::make_shared<HeapBuffer<uint8_t>>(Buffer::Sigil(), kImageSize.area() * 3 / 2,
-                                                      BufferCompression::kNone, GetDoneFenceFactory());
-  auto image = *MakeYuv420Image(kImageSize, {.crop_region = NormalizedCrop(0, 0, 0.5f, 1)}, std::move(buffer));
-  const auto mapped = *Image::MappedImage::Make(*image, BufferAccessMode::kReadWrite);
-  const int stride = image->format().components()[1].row_stride_bytes;
-  for (int y = 0; y < kImageSize.height; y += 2) {
-    for (int x = 0; x < kImageSize.width; ++x) {
-      mapped->GetPointer(1)[y / 2 * stride + x] = kOval.Contains(x, y) && x % 2 == 0 ? 170 : 128;
-    }
-  }
-  return image;
+  return MakeOvalImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 0.5f, 1)});
 }
 
 class SaliencyNodeTest : public testing::TestWithParam<int32_t> {
@@ -89,13 +79,13 @@ TEST_P(SaliencyNodeTest, TellsReadersAndApplicationWhereTheEyeIsDrawnTo) {
   const Size array = device_.mode.active_array_size;
   const RectF box = data->GetRegionsOfInterest().front().rect;
   EXPECT_NEAR((box.left() + box.right()) / 2 / array.width, 0.25, 0.01);  // the middle of the left half
-  EXPECT_NEAR((box.top() + box.bottom()) / 2 / array.height, 116. / 240, 0.01);
+  EXPECT_NEAR((box.top() + box.bottom()) / 2 / array.height, 0.5, 0.02);
 
   const auto metadata =
       (*fed.Sent(node->saliency_metadata())[GetParam()]->GetPayload<SharedMetadataSource>())->GetMetadata();
   const auto mask = metadata->GetEntryData<uint8_t>(rezaz_vendor_tags::kSaliencySegmentationMask);
   ASSERT_EQ(mask.size(), 96u);
-  EXPECT_EQ(mask[12 * 4 + 2], 0x0F) << "of the middle row, columns 12 to 19 are on the oval";
+  EXPECT_EQ(mask[12 * 4 + 2], 0x0F) << "of the middle row, columns 12 to 19 are on the face";
   EXPECT_EQ(metadata->GetEntryData<uint8_t>(rezaz_vendor_tags::kSaliencyHeatMap).size(), 384u);
   EXPECT_THAT(metadata->GetEntryData<float>(rezaz_vendor_tags::kSaliencyFloats),
               testing::ElementsAreArray(data->summary));

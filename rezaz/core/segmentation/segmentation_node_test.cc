@@ -6,6 +6,8 @@
 #include "rezaz/api/algo/proto/portrait_segmentation_mask.pb.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/core/data_types/face_detect_data_impl.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/segmentation/segmentation_metadata.h"
@@ -20,25 +22,17 @@ namespace {
 
 constexpr Size kImageSize = {320, 240};
 
-// In pixels of the image; by its chroma alone the segmenter knows a person.
-bool IsPerson(int x, int y) {
-  const float dx = (x - 100) / 38.0f;
-  const float dy = (y - 120) / 53.0f;
-  return dx * dx + dy * dy < 1;
-}
+constexpr Oval kFace = {62, 67, 76, 106};
 
 std::shared_ptr<Image> MakePortrait() {
-  auto buffer = std::make_shared<HeapBuffer<uint8_t>>(Buffer::Sigil(), kImageSize.area() * 3 / 2,
-                                                      BufferCompression::kNone, GetDoneFenceFactory());
-  auto image = *MakeYuv420Image(kImageSize, {.crop_region = NormalizedCrop(0, 0, 1, 1)}, std::move(buffer));
-  const auto mapped = *Image::MappedImage::Make(*image, BufferAccessMode::kWrite);
-  std::fill_n(mapped->GetPointer(0), kImageSize.area(), 100);
-  uint8_t* const chroma = mapped->GetPointer(1);
-  for (int y = 0; y < kImageSize.height / 2; ++y) {
-    for (int x = 0; x < kImageSize.width; ++x)
-      chroma[y * kImageSize.width + x] = IsPerson(x, 2 * y) ? (x % 2 == 0 ? 160 : 100) : 128;
-  }
-  return image;
+  return MakeOvalImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 1, 1)});
+}
+
+// In the array, which has five times as many pixels each way.
+std::shared_ptr<rezaz_api::FaceDetectData> FindFace() {
+  auto faces = std::make_shared<FaceDetectDataImpl>();
+  faces->Complete({.faces = {{.rectangle = RectF(310, 440, 690, 820)}}});
+  return faces;
 }
 
 struct Device : ThreeADevice {
@@ -59,6 +53,7 @@ class SegmentationNodeTest : public testing::TestWithParam<int32_t> {
   static void Run(FedNode& fed, SegmentationNode& node, uint32_t request_id) {
     for (int i = 0; i < GetParam(); ++i) {
       fed.Put(node.request(), MakeRequest(request_id)).Put(node.yuv_image(), MakePortrait());
+      fed.Put(node.face_detection_for_segmentation(), FindFace());
       fed.Advance(1, PowerMode::kNormal);
     }
   }
@@ -77,13 +72,14 @@ TEST_P(SegmentationNodeTest, AnswersEveryFrame) {
 TEST_P(SegmentationNodeTest, MarksThePerson) {
   const auto node = MakeNode();
   FedNode fed(node);
+  Run(fed, *node, 0);
   {
     const LogCapture log;
-    Run(fed, *node, 0);
+    Run(fed, *node, 1);  // knows the faces of the batch before
     EXPECT_THAT(log.text(), testing::HasSubstr(" 255 255 255 ")) << "the mask is printed when it is filled";
   }
 
-  const Image* const mask = fed.Sent(node->segmentation_mask()).at(0)->GetPayload<Image>().value_or(nullptr);
+  const Image* const mask = fed.Sent(node->segmentation_mask()).at(GetParam())->GetPayload<Image>().value_or(nullptr);
   ASSERT_NE(mask, nullptr);
   ASSERT_EQ(mask->GetSize(), SegmentationNode::kMaskSize);
   rezaz_api::PortraitSegmentationMask message;
@@ -92,17 +88,17 @@ TEST_P(SegmentationNodeTest, MarksThePerson) {
   const auto bytes = metadata->GetEntryData<uint8_t>(rezaz_vendor_tags::kPortraitSegmentationMask);
   ASSERT_TRUE(message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size())));
   ASSERT_EQ(message.mask().size(), SegmentationNode::kMaskSize.area());
-  int wrong = 0;
-  int marked = 0;
-  for (int y = 0; y < 32; ++y) {
-    for (int x = 0; x < 32; ++x) {
-      const bool is_marked = message.mask()[y * 32 + x] != 0;
-      marked += is_marked;
-      wrong += is_marked != IsPerson(x * 10 + 5, y * 15 / 2 + 4);
-    }
-  }
-  EXPECT_GT(marked, 60);
-  EXPECT_LT(wrong, marked / 5);
+  const struct {
+    const char* place;
+    int x, y;
+    bool is_marked;
+  } cases[] = {{"face", 10, 16, true},
+               {"shoulders", 6, 30, true},
+               {"left of the head", 1, 12, false},
+               {"right of the head", 20, 12, false},
+               {"above", 10, 2, false},
+               {"far right", 30, 30, false}};
+  for (const auto& c : cases) EXPECT_EQ(message.mask()[c.y * 32 + c.x] != 0, c.is_marked) << c.place;
 }
 
 TEST_P(SegmentationNodeTest, WhatCannotBeMarkedCostsOneMask) {

@@ -7,13 +7,24 @@
 #include <utility>
 #include <vector>
 
-#include "platform/algorithms/pixels/find_oval.h"
 #include "platform/imaging_driver/chart.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/memory/buffer.h"
 #include "rezaz/memory/make_image.h"
 
 namespace rezaz {
+
+// Its box, in pixels of the image.
+struct Oval {
+  int left = 0;
+  int top = 0;
+  int width = 0;
+  int height = 0;
+
+  bool Contains(int x, int y) const {
+    return std::hypot((x + 0.5f - left) / width * 2 - 1, (y + 0.5f - top) / height * 2 - 1) <= 1;
+  }
+};
 
 // The luma of the drawn person's face at a place in it, both fractions of the face.
 inline uint8_t GetFaceLuma(float across, float down) {
@@ -27,8 +38,7 @@ inline uint8_t GetFaceLuma(float across, float down) {
 
 // A grey picture, done, with a face in that oval. Its planes have a gap between them, as those
 // of the hardware.
-inline std::shared_ptr<Image> MakeOvalImage(Size size, std::optional<platform::Oval> face,
-                                            Image::Sideband sideband = {}) {
+inline std::shared_ptr<Image> MakeOvalImage(Size size, std::optional<Oval> face, Image::Sideband sideband = {}) {
   constexpr auto kOrder = ImageFormat::InterleavedChromaOrder::kCrCb;
   const HalImageFormat hal_format(HalPixelFormat::YCBCR_420_888);
   std::vector<int32_t> plane_sizes = ImageFormat::Make(size, hal_format, kOrder)->GetPlaneSizes();
