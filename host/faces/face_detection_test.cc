@@ -19,25 +19,25 @@ std::vector<int32_t> FacesOf(const Photo& photo) {
   return {rectangles.begin(), rectangles.end()};
 }
 
-// The one face must be a square on the oval that the picture shows, from its brows to its chin, in coordinates of the
+// The one face must be a square on that of the person in the picture, from the brows to the chin, in coordinates of the
 // zoomed picture.
-void ExpectFaceOnOval(const Photo& photo, const Camera& camera) {
+void ExpectFaceWhereShown(const Photo& photo, const Camera& camera) {
   const auto array = camera.characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
   const double width = array[2];
   const double height = array[3];
   const Image image = photo.image();
-  const Area oval = MeasureOval(image);
-  ASSERT_GT(oval.width, 0);
+  const Area shown = MeasureFace(image);
+  ASSERT_GT(shown.width, 0);
   const double shown_height = std::min(height, width * image.height / image.width);
-  const double x = (oval.left + oval.width / 2) * width;
-  const double y = (height - shown_height) / 2 + (oval.top + oval.height / 2) * shown_height;
+  const double x = (shown.left + shown.width / 2) * width;
+  const double y = (height - shown_height) / 2 + (shown.top + shown.height / 2) * shown_height;
 
   const std::vector<int32_t> face = FacesOf(photo);
   ASSERT_EQ(face.size(), 4u) << "frame " << photo.number;
   EXPECT_NEAR((face[0] + face[2]) / 2., x, 0.03 * width);
-  EXPECT_NEAR((face[1] + face[3]) / 2., y + 0.06 * oval.height * shown_height, 0.03 * width);
+  EXPECT_NEAR((face[1] + face[3]) / 2., y + 0.06 * shown.height * shown_height, 0.03 * width);
   EXPECT_NEAR(face[2] - face[0], face[3] - face[1], 2);
-  EXPECT_NEAR(face[2] - face[0], oval.width * width, 0.03 * width);
+  EXPECT_NEAR(face[2] - face[0], shown.width * width, 0.03 * width);
 }
 
 TEST(FaceDetectionTest, TheFaceIsWhereThePictureShowsIt) {
@@ -49,7 +49,7 @@ TEST(FaceDetectionTest, TheFaceIsWhereThePictureShowsIt) {
       session->SetExposure();
       session->Set({kSimpleMode, std::string("android.control.zoomRatio=") + zoom});
       session->Skip(10);
-      for (const Photo& photo : session->TakeSeries(3)) ExpectFaceOnOval(photo, device.camera(0));
+      for (const Photo& photo : session->TakeSeries(3)) ExpectFaceWhereShown(photo, device.camera(0));
     }
   }
 }
@@ -90,7 +90,7 @@ void ExpectThatBothCamerasFindTheFaceAtOnce(LoadedDevice& device) {
     session->Set({kSimpleMode});
     session->Skip(10);
   }
-  for (uint32_t camera : {0, 1}) ExpectFaceOnOval(sessions[camera]->Take(), device.camera(camera));
+  for (uint32_t camera : {0, 1}) ExpectFaceWhereShown(sessions[camera]->Take(), device.camera(camera));
 }
 
 // There is one detector for each camera.

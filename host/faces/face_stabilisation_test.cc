@@ -8,14 +8,14 @@
 namespace host {
 namespace {
 
-// How far the middle of the oval goes from side to side, in fractions of the picture.
+// How far the middle of the face goes from side to side, in fractions of the picture.
 double MeasureWay(const std::vector<Photo>& photos, int stream) {
   double left = 1, right = 0;
   for (const Photo& photo : photos) {
-    const Area oval = MeasureOval(photo.image(stream));
-    EXPECT_GT(oval.width, 0) << photo.number;
-    left = std::min(left, oval.left + oval.width / 2);
-    right = std::max(right, oval.left + oval.width / 2);
+    const Area face = MeasureFace(photo.image(stream));
+    EXPECT_GT(face.width, 0) << photo.number;
+    left = std::min(left, face.left + face.width / 2);
+    right = std::max(right, face.left + face.width / 2);
   }
   return right - left;
 }

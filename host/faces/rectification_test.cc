@@ -27,8 +27,8 @@ std::vector<float> MeshOf(const Photo& photo) {
   return {mesh.begin(), mesh.end()};
 }
 
-// The mean box of the oval over some frames.
-Area TakeOval(const std::vector<std::string>& properties) {
+// The mean box of the face over some frames.
+Area TakeFace(const std::vector<std::string>& properties) {
   constexpr int kFrames = 8;
   LoadedDevice device(kTablet, properties);
   const auto session = device.Open(0, {"yuv:1280x960,preview"});
@@ -36,9 +36,9 @@ Area TakeOval(const std::vector<std::string>& properties) {
   session->Skip(20);  // until the face is found and fully rectified
   Area mean = {0, 0, 0, 0};
   for (const Photo& photo : session->TakeSeries(kFrames)) {
-    const Area oval = MeasureOval(photo.image());
-    mean.width += oval.width / kFrames;
-    mean.height += oval.height / kFrames;
+    const Area face = MeasureFace(photo.image());
+    mean.width += face.width / kFrames;
+    mean.height += face.height / kFrames;
   }
   return mean;
 }
@@ -68,19 +68,19 @@ std::string DrawFaceAtTheSide() {
 
 TEST(RectificationTest, AFaceAtTheSideIsNarrowerAndAsHighAsBefore) {
   const std::string scene = DrawFaceAtTheSide();
-  const Area drawn = TakeOval({scene, kDebug + "rectiface_controller.mode=0"});
+  const Area drawn = TakeFace({scene, kDebug + "rectiface_controller.mode=0"});
   EXPECT_NEAR(drawn.width, 0.2, 0.01);
-  const Area rectified = TakeOval({scene});
+  const Area rectified = TakeFace({scene});
   EXPECT_GT(rectified.width, 0.87 * drawn.width);
   EXPECT_LT(rectified.width, 0.93 * drawn.width);
   EXPECT_NEAR(rectified.height, drawn.height, 0.02 * drawn.height);
-  const Area bypassed = TakeOval({scene, kDebug + "bypass_rectiface=true"});
+  const Area bypassed = TakeFace({scene, kDebug + "bypass_rectiface=true"});
   EXPECT_NEAR(bypassed.width, drawn.width, 0.01 * drawn.width);
 }
 
 TEST(RectificationTest, AFaceInTheMiddleStaysAsWideAsItIs) {
-  const Area drawn = TakeOval({kPortrait, kDebug + "rectiface_controller.mode=0"});
-  EXPECT_NEAR(TakeOval({kPortrait}).width, drawn.width, 0.005);
+  const Area drawn = TakeFace({kPortrait, kDebug + "rectiface_controller.mode=0"});
+  EXPECT_NEAR(TakeFace({kPortrait}).width, drawn.width, 0.005);
 }
 
 TEST(RectificationTest, WithoutAFaceTheMeshMovesNothing) {

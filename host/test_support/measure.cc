@@ -126,9 +126,9 @@ double MeasureDifference(const Image& a, const Image& b, const Area& area) {
   return sum / count;
 }
 
-// Only the oval is much redder than blue, and not just in single pixels as at sharp edges. An ellipse is four standard
+// Only the face is much redder than blue, and not just in single pixels as at sharp edges. An ellipse is four standard
 // deviations of its pixels wide.
-Area MeasureOval(const Image& image) {
+Area MeasureFace(const Image& image) {
   constexpr double kLeastShare = 0.005;
   constexpr int kStep = 3;
   const auto is_red = [&image](int x, int y) {

@@ -51,8 +51,8 @@ double MeasureWhiteEdgeRise(const Image& image);
 // The mean absolute difference between the lumas of two pictures of one size.
 double MeasureDifference(const Image& a, const Image& b, const Area& area = {});
 
-// Where the oval of the scene "portrait" is, good to half a per cent; without width when there is none.
-Area MeasureOval(const Image& image);
+// Where the face of the scene "portrait" is, good to half a per cent; without width when there is none.
+Area MeasureFace(const Image& image);
 
 // Both values are the zoom that a picture of the scene "spiral" shows, from 0.35 to 22.4, good to 1 %, whatever its
 // exposure and colour. They differ when the picture is off centre.

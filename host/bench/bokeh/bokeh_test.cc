@@ -14,15 +14,15 @@ namespace host {
 namespace {
 
 struct Look {
-  Patch subject;          // the middle of the oval
+  Patch subject;          // the middle of the face
   int steepest_step = 0;  // between neighbouring pixels of the checker at the side
 };
 
 Look Measure(const Image& image) {
-  const Area oval = MeasureOval(image);
-  EXPECT_GT(oval.width, 0.1);
+  const Area face = MeasureFace(image);
+  EXPECT_GT(face.width, 0.1);
   Look look = {MeasurePatch(
-      image, {oval.left + 0.4 * oval.width, oval.top + 0.4 * oval.height, 0.2 * oval.width, 0.2 * oval.height})};
+      image, {face.left + 0.4 * face.width, face.top + 0.4 * face.height, 0.2 * face.width, 0.2 * face.height})};
   for (int y = 0; y < image.height; ++y) {
     for (int x = 1; x < image.width / 5; ++x) {
       look.steepest_step = std::max(look.steepest_step, std::abs(image.At(x, y, 1) - image.At(x - 1, y, 1)));

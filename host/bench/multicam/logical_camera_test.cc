@@ -177,17 +177,17 @@ TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
     session->Set({fmt::format("android.control.zoomRatio={}", zoom), "android.statistics.faceDetectMode=128"});
     ASSERT_TRUE(session->SkipUntil(
         [](const Photo& photo) { return !photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES).empty(); }));
-    ASSERT_TRUE(session->Settle());  // The oval is measured by its colour.
+    ASSERT_TRUE(session->Settle());  // The face is measured by its colour.
     const Photo photo = session->Take();
     const hal::HalCameraMetadata* const results[] = {photo.result.get(), photo.physical_results.at(kWide).get()};
     const uint32_t uncovered_faces = 0x830000a6;
     for (size_t i = 0; i < std::size(results); ++i) {
-      const Area oval = MeasureOval(photo.image(i));
+      const Area shown = MeasureFace(photo.image(i));
       for (const uint32_t tag : {uint32_t{ANDROID_STATISTICS_FACE_RECTANGLES}, uncovered_faces}) {
         const auto face = results[i]->Get<int32_t>(tag);
         ASSERT_EQ(face.size(), 4u) << "zoom " << zoom;
-        EXPECT_NEAR((face[0] + face[2]) / 2. / 2560, oval.left + oval.width / 2, 0.04) << "zoom " << zoom;
-        EXPECT_NEAR((face[3] - face[1]) / 1920. / oval.height, 1, 0.3) << "zoom " << zoom;
+        EXPECT_NEAR((face[0] + face[2]) / 2. / 2560, shown.left + shown.width / 2, 0.04) << "zoom " << zoom;
+        EXPECT_NEAR((face[3] - face[1]) / 1920. / shown.height, 1, 0.3) << "zoom " << zoom;
       }
     }
   }

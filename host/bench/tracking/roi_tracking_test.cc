@@ -30,9 +30,9 @@ double SharedPart(const Box& a, const Box& b) {
 }
 
 // In pixels of the active array, which the 4:3 picture shows whole.
-Box OvalIn(const Photo& photo, double width, double height) {
-  const Area oval = MeasureOval(photo.image());
-  return {oval.left * width, oval.top * height, (oval.left + oval.width) * width, (oval.top + oval.height) * height};
+Box FaceIn(const Photo& photo, double width, double height) {
+  const Area face = MeasureFace(photo.image());
+  return {face.left * width, face.top * height, (face.left + face.width) * width, (face.top + face.height) * height};
 }
 
 TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
@@ -44,7 +44,7 @@ TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
     session->SetExposure();
     session->Set({std::string("android.control.zoomRatio=") + zoom});
     session->Skip(12);
-    const Box touched = OvalIn(session->Take(), array[2], array[3]);
+    const Box touched = FaceIn(session->Take(), array[2], array[3]);
     session->Set({fmt::format("android.control.afRegions={:.0f},{:.0f},{:.0f},{:.0f},1", touched.left, touched.top,
                               touched.right, touched.bottom),
                   kStart});
@@ -54,9 +54,9 @@ TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
       const auto tracked = photo.result->Get<int32_t>(kTrackedRegion);
       ASSERT_EQ(tracked.size(), 4u) << photo.number;
       const Box region = {double(tracked[0]), double(tracked[1]), double(tracked[2]), double(tracked[3])};
-      const Box oval = OvalIn(photo, array[2], array[3]);
-      EXPECT_GT(SharedPart(region, oval), 0.5) << photo.number;
-      EXPECT_NEAR((region.left + region.right) / 2, (oval.left + oval.right) / 2, 0.05 * array[2]) << photo.number;
+      const Box face = FaceIn(photo, array[2], array[3]);
+      EXPECT_GT(SharedPart(region, face), 0.5) << photo.number;
+      EXPECT_NEAR((region.left + region.right) / 2, (face.left + face.right) / 2, 0.05 * array[2]) << photo.number;
     }
     session->Set({kStop});
     session->Take();
@@ -76,10 +76,10 @@ TEST(SaliencyTest, WhatDrawsTheEyeIsWhereThePictureShowsIt) {
     const Photo photo = session->Take();
     const auto found = photo.result->Get<float>(kSalientBox);
     ASSERT_EQ(found.size(), 4u);
-    const Box shown = OvalIn(photo, 1, 1);
+    const Box shown = FaceIn(photo, 1, 1);
     const auto in_array = [&](double position) { return 0.5 + (position - 0.5) / zoom; };
-    const Box oval = {in_array(shown.left), in_array(shown.top), in_array(shown.right), in_array(shown.bottom)};
-    EXPECT_GT(SharedPart({found[0], found[1], found[0] + found[2], found[1] + found[3]}, oval), 0.5);
+    const Box face = {in_array(shown.left), in_array(shown.top), in_array(shown.right), in_array(shown.bottom)};
+    EXPECT_GT(SharedPart({found[0], found[1], found[0] + found[2], found[1] + found[3]}, face), 0.5);
   }
 }
 

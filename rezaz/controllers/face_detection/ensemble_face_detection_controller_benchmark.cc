@@ -12,7 +12,7 @@
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/face_detection/face_detection_engine.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 
 namespace rezaz {
 namespace {
@@ -76,7 +76,7 @@ void DetectInThePool(benchmark::State& state) {
   EnsembleFaceDetectionController pool(make_options(true)), inline_detection(make_options(false));
   const auto pooled = *pool.AcquireContext(session);
   const auto direct = *inline_detection.AcquireContext(session);
-  const auto image = MakeOvalImage({640, 480}, std::nullopt);
+  const auto image = MakeFaceImage({640, 480}, std::nullopt);
   Echo echo;
   std::vector<double> in_pool, inline_seconds, two_wakes;
   int64_t frame = 0;

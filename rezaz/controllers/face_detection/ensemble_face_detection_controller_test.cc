@@ -10,13 +10,13 @@
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/face_detection/face_detection_engine.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 
 namespace rezaz {
 namespace {
 
 constexpr Size kImageSize = {640, 480};
-constexpr Oval kFace = {240, 120, 152, 208};
+constexpr FaceBox kFace = {240, 120, 152, 208};
 
 FaceDetectionContextOptions SessionOf(CameraPosition position = CameraPosition::kRear) {
   return {.specification = {.image_size = {4000, 3000},
@@ -50,7 +50,7 @@ TEST(EnsembleFaceDetectionControllerTest, FindsTheFaceInEveryWay) {
     EnsembleFaceDetectionController controller(OptionsOf(way));
     for (const bool has_face : {true, false}) {
       const auto context = *controller.AcquireContext(SessionOf());
-      const auto image = MakeOvalImage(kImageSize, has_face ? std::optional(kFace) : std::nullopt);
+      const auto image = MakeFaceImage(kImageSize, has_face ? std::optional(kFace) : std::nullopt);
       for (int64_t frame = 0; frame < 3; ++frame) {
         const auto found = *context->Process({.frame_number = frame, .image = image});
         EXPECT_FALSE(found->reused);
@@ -91,7 +91,7 @@ TEST(EnsembleFaceDetectionControllerTest, ALateFrameGetsTheLastFacesAndTheEndWai
     options.engine_factory = [&] { return std::make_unique<GatedEngine>(gate); };
     EnsembleFaceDetectionController controller(options);
     auto context = *controller.AcquireContext(SessionOf());
-    const auto image = MakeOvalImage(kImageSize, kFace);
+    const auto image = MakeFaceImage(kImageSize, kFace);
     const auto detect = [&](int64_t frame) { return *context->Process({.frame_number = frame, .image = image}); };
     std::atomic<bool> returned = false;
     const auto return_slowly = [&](Image*) {

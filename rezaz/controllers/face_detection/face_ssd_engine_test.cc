@@ -4,7 +4,7 @@
 #include "gtest/gtest.h"
 #include "platform/android/properties.h"
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 
 namespace rezaz {
 namespace {
@@ -50,7 +50,7 @@ class FaceSsdEngineTest : public testing::Test {
 
   ScriptedDetector detector_;
   const std::unique_ptr<FaceDetectionEngineFaceSsd> engine_ = *FaceDetectionEngineFaceSsd::Create(kFront, &detector_);
-  const std::shared_ptr<Image> image_ = MakeOvalImage({64, 48}, std::nullopt);
+  const std::shared_ptr<Image> image_ = MakeFaceImage({64, 48}, std::nullopt);
 };
 
 TEST_F(FaceSsdEngineTest, TurnsTracksIntoFaces) {

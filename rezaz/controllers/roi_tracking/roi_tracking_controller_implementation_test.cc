@@ -8,7 +8,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 #include "rezaz/controllers/multicam/geometry/camera_model.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
 #include "rezaz/controllers/multicam/selection/multicam_context.h"
@@ -61,7 +61,7 @@ class RoiTrackingControllerTest : public testing::Test {
 
   // An image whose subject has its centre there, in active-array pixels.
   static std::shared_ptr<Image> MakeImage(int x, int y) {
-    return MakeOvalImage(kImageSize, Oval{(x - 320) / 2 - 30, (y - 240) / 2 - 40, 60, 80}, {.crop_region = kMiddle});
+    return MakeFaceImage(kImageSize, FaceBox{(x - 320) / 2 - 30, (y - 240) / 2 - 40, 60, 80}, {.crop_region = kMiddle});
   }
 
   Status Run(RoiTrackingContext& context, Request request, Initiator initiator, std::shared_ptr<Image> image,

@@ -6,7 +6,7 @@
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
@@ -28,10 +28,10 @@ struct Device : ThreeADevice {
 };
 
 // The subject moves three pixels a frame.
-Oval SubjectIn(int64_t frame) { return {100 + static_cast<int>(3 * frame), 120, 80, 112}; }
+FaceBox SubjectIn(int64_t frame) { return {100 + static_cast<int>(3 * frame), 120, 80, 112}; }
 
 std::shared_ptr<Image> MakePicture(int64_t frame) {
-  return MakeOvalImage(kImageSize, SubjectIn(frame), {.crop_region = NormalizedCrop()});
+  return MakeFaceImage(kImageSize, SubjectIn(frame), {.crop_region = NormalizedCrop()});
 }
 
 // The application touches what `shown` contains of the array, which fills its picture.
@@ -41,7 +41,7 @@ RequestPayload MakeTrackingRequest(uint32_t id, std::optional<Request> request, 
     const std::array<int32_t, 1> value = {static_cast<int32_t>(*request)};
     settings->InsertOrUpdateRaw(tags::kAfRoiTrackingRequest, RawValues::Of(value));
   }
-  const Oval subject = SubjectIn(0);
+  const FaceBox subject = SubjectIn(0);
   const int zoom = kArray.width() / shown.width();
   const std::array<int32_t, 5> region = {shown.left() + subject.left / zoom, shown.top() + subject.top / zoom,
                                          shown.left() + (subject.left + subject.width) / zoom,

@@ -5,7 +5,7 @@
 
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/controllers/external_3a/external_saliency_controller_proxy.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
@@ -16,7 +16,7 @@ namespace rezaz {
 namespace {
 
 constexpr Size kImageSize = {640, 480};
-constexpr Oval kFace = {240, 120, 160, 224};
+constexpr FaceBox kFace = {240, 120, 160, 224};
 
 struct Device : ThreeADevice {
   Device() {
@@ -27,7 +27,7 @@ struct Device : ThreeADevice {
 
 // Shows the left half of the array.
 std::shared_ptr<Image> MakePortrait() {
-  return MakeOvalImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 0.5f, 1)});
+  return MakeFaceImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 0.5f, 1)});
 }
 
 class SaliencyNodeTest : public testing::TestWithParam<int32_t> {

@@ -6,7 +6,7 @@
 #include "rezaz/api/algo/proto/portrait_segmentation_mask.pb.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
-#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/face_detection/test_support/face_image.h"
 #include "rezaz/core/data_types/face_detect_data_impl.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
@@ -22,10 +22,10 @@ namespace {
 
 constexpr Size kImageSize = {320, 240};
 
-constexpr Oval kFace = {62, 67, 76, 106};
+constexpr FaceBox kFace = {62, 67, 76, 106};
 
 std::shared_ptr<Image> MakePortrait() {
-  return MakeOvalImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 1, 1)});
+  return MakeFaceImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 1, 1)});
 }
 
 // In the array, which has five times as many pixels each way.

@@ -15,7 +15,7 @@
 namespace rezaz {
 
 // Its box, in pixels of the image.
-struct Oval {
+struct FaceBox {
   int left = 0;
   int top = 0;
   int width = 0;
@@ -36,9 +36,9 @@ inline uint8_t GetFaceLuma(float across, float down) {
   return static_cast<uint8_t>(255 * std::sqrt(0.3f * red + 0.6f * green + 0.1f * blue));
 }
 
-// A grey picture, done, with a face in that oval. Its planes have a gap between them, as those
+// A grey picture, done, with a face in that box. Its planes have a gap between them, as those
 // of the hardware.
-inline std::shared_ptr<Image> MakeOvalImage(Size size, std::optional<Oval> face, Image::Sideband sideband = {}) {
+inline std::shared_ptr<Image> MakeFaceImage(Size size, std::optional<FaceBox> face, Image::Sideband sideband = {}) {
   constexpr auto kOrder = ImageFormat::InterleavedChromaOrder::kCrCb;
   const HalImageFormat hal_format(HalPixelFormat::YCBCR_420_888);
   std::vector<int32_t> plane_sizes = ImageFormat::Make(size, hal_format, kOrder)->GetPlaneSizes();
