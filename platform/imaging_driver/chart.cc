@@ -66,7 +66,7 @@ constexpr Feature kPerson[] = {
     {0, -0.26f, 1.27f, 1.10f, 0, {0.055f, 0.04f, 0.03f}},         // hair
     {0, 1.10f, 0.58f, 0.50f, 0, {0.06f, 0.10f, 0.16f}},           // collar
     {0, 0, 1, 1, 0.02f, kPersonFace.reflectance},                 // face
-    {0.42f, -0.92f, 0.44f, 0.24f, 0.1f, {0.055f, 0.04f, 0.03f}},  // fringe
+    {0.42f, -0.92f, 0.48f, 0.24f, 0.1f, {0.055f, 0.04f, 0.03f}},  // fringe
     {0.42f, -0.20f, 0.32f, 0.17f, 1, {0.19f, 0.12f, 0.08f}},      // eye sockets
     {0.42f, -0.37f, 0.26f, 0.05f, 0.6f, {0.08f, 0.055f, 0.04f}},  // brows
     {0.42f, -0.20f, 0.18f, 0.065f, 0.3f, {0.50f, 0.50f, 0.50f}},  // eyes
@@ -131,8 +131,9 @@ Picture DrawPerson() {
         const float across = (std::abs(2 * from_left - 1) - feature.x) / feature.half_width;
         const float inside = 1 - across * across - down * down;
         if (inside <= 0) continue;
-        const float share = inside < feature.softness ? inside / feature.softness : 1;
         Rgb& pixel = person.pixels[y * kChartWidth + x];
+        const bool is_outline = pixel == Rgb();  // has nothing behind it to fade into
+        const float share = inside < feature.softness && !is_outline ? inside / feature.softness : 1;
         for (int i = 0; i < 3; ++i) pixel[i] = std::lerp(pixel[i], feature.reflectance[i], share);
       }
     }
@@ -142,7 +143,7 @@ Picture DrawPerson() {
 
 float GetPersonSwing(uint32_t frame_number) {
   constexpr int kFramesPerSwing = 60;
-  return 0.05 * std::sin(2 * std::numbers::pi * frame_number / kFramesPerSwing);
+  return kWidestSwing * std::sin(2 * std::numbers::pi_v<float> * frame_number / kFramesPerSwing);
 }
 
 }  // namespace imaging_driver

@@ -42,7 +42,8 @@ Picture DrawPerson();
 // The face in that picture, which is an ellipse, and its skin.
 inline constexpr ChartPatch kPersonFace = {0.38f, 0.23f, 0.24f, 0.44f, {0.45f, 0.28f, 0.20f}};
 
-// How far they are to the right of there, as a fraction of the picture.
+// How far they are to the right of there in a sensor's frame, and at most, as fractions of the picture.
 float GetPersonSwing(uint32_t frame_number);
+inline constexpr float kWidestSwing = 0.05f;
 
 }  // namespace imaging_driver

@@ -61,17 +61,18 @@ struct Axis {
 
   // The pixels of a picture that each position sees. The middle `shown` of them fill the array. Of a picture with fine
   // detail, light is gathered from twice the width of an output pixel, so that each colour sees all of it: otherwise
-  // thin grey lines and letters would be blue or brown.
-  std::vector<Span> SourceSpans(int picture_size, double shown, bool is_fine) const {
+  // thin grey lines and letters would be blue or brown. The margin is of positions before and after the output's.
+  std::vector<Span> SourceSpans(int picture_size, double shown, bool is_fine, int margin = 0) const {
     constexpr double kRounding = 1e-6;
     const double pixel = shown * size / (magnification * array_size * out_size);  // of the picture
     const double reach = is_fine ? std::max(pixel - 0.5, pixel / 2) : 0;          // to the middle of the outermost ones
     const double first = (picture_size - shown) / 2 + kRounding;
     const auto at = [&](double position) { return static_cast<int>(std::clamp(position, 0.0, picture_size - 1.0)); };
-    return Map<Span>([&](int i) {
+    const auto span_of = [&](int i) {
       const double middle = first + Unmagnified(i) * shown / array_size;
       return Span{at(middle - reach), at(middle + reach) + 1};
-    });
+    };
+    return Map<Span>(span_of, margin);
   }
 
   int EvenOutputPixels(double array_pixels) const {
@@ -79,9 +80,9 @@ struct Axis {
   }
 
   template <typename T>
-  std::vector<T> Map(const auto& value_at) const {
-    std::vector<T> values(out_size);
-    for (int i = 0; i < out_size; ++i) values[i] = static_cast<T>(value_at(i));
+  std::vector<T> Map(const auto& value_at, int margin = 0) const {
+    std::vector<T> values(out_size + 2 * margin);
+    for (int i = -margin; i < out_size + margin; ++i) values[i + margin] = static_cast<T>(value_at(i));
     return values;
   }
 
@@ -116,12 +117,14 @@ int RunsInRow(int width) { return (width + kExposureRun - 1) / kExposureRun; }
 }  // namespace
 
 SceneOptions SceneOptions::FromProperties(const MachineOptions& machine) {
-  const SceneOptions defaults;
-  const float texture = platform::SimProperty("texture", defaults.texture);
-  return {.content = android::base::GetProperty("vendor.camera.sim.scene", machine.scene),
-          .shading = property_get_bool("vendor.camera.sim.shading", machine.shading),
-          .tint = platform::SimProperty("tint", defaults.tint),
-          .texture = texture >= 0 && texture <= 1 ? texture : defaults.texture};
+  constexpr float kTextureOfPortrait = 0.02f;  // enough to focus by, and too faint to hide a face
+  SceneOptions options = {.content = android::base::GetProperty("vendor.camera.sim.scene", machine.scene),
+                          .shading = property_get_bool("vendor.camera.sim.shading", machine.shading)};
+  options.tint = platform::SimProperty("tint", options.tint);
+  if (options.content == "portrait") options.texture = kTextureOfPortrait;
+  const float texture = platform::SimProperty("texture", options.texture);
+  if (texture >= 0 && texture <= 1) options.texture = texture;
+  return options;
 }
 
 Rgb IlluminantResponse(float color_temperature) {
@@ -206,7 +209,7 @@ void Scene::Resample() {
   reflectances_ = Pixels(size_t{1} * x.out_size * y.out_size);
   const auto for_each_row = [&](const auto& draw) {
     ForEachRowBand(x.out_size, y.out_size, [&](int first_row, int end_row) {
-      for (int row = first_row; row < end_row; ++row) draw(row);
+      for (int row = first_row; row < end_row; ++row) draw(row, &reflectances_[size_t{1} * row * x.out_size]);
     });
   };
   if (content_ == Content::kSpiral) {
@@ -215,7 +218,7 @@ void Scene::Resample() {
     };
     const std::vector<float> xs = from_centre(x);
     const std::vector<float> ys = from_centre(y);
-    return for_each_row([&](int row) { DrawSpiralRow(xs, ys[row], &reflectances_[size_t{1} * row * x.out_size]); });
+    return for_each_row([&](int row, uint16_t* out) { DrawSpiralRow(xs, ys[row], out); });
   }
   double shown_width = picture_.width;
   double shown_height = picture_.height;
@@ -225,26 +228,31 @@ void Scene::Resample() {
     shown_width = scale * x.array_size;
     shown_height = scale * y.array_size;
   }
-  const auto sample = [&](const Picture& picture, double width, double height, Pixels& out) {
-    const std::vector<Span> columns = x.SourceSpans(picture.width, width, is_file);
-    const std::vector<Span> rows = y.SourceSpans(picture.height, height, is_file);
-    for_each_row([&](int row) {
-      SamplePictureRow(picture.pixels.data(), picture.width, rows[row], columns, ColorsOfRow(row, window_.order),
-                       options_.shading, &out[size_t{1} * row * x.out_size]);
-    });
-  };
-  sample(picture_, shown_width, shown_height, reflectances_);
-  if (content_ != Content::kPortrait) return;
-  person_reflectances_ = Pixels(reflectances_.size());
-  sample(person_, person_.width, person_.height, person_reflectances_);
-  person_columns_.assign(y.out_size, {});
-  for_each_row([&](int row) {
-    const std::span pixels(&person_reflectances_[size_t{1} * row * x.out_size], x.out_size);
-    const auto is_person = [](uint16_t reflectance) { return reflectance != 0; };
-    const auto begin = std::ranges::find_if(pixels, is_person);
-    if (begin == pixels.end()) return;
-    const auto end = std::ranges::find_if(pixels.rbegin(), pixels.rend(), is_person).base();
-    person_columns_[row] = {static_cast<int>(begin - pixels.begin()), static_cast<int>(end - pixels.begin())};
+  const std::vector<Span> columns = x.SourceSpans(picture_.width, shown_width, is_file);
+  const std::vector<Span> rows = y.SourceSpans(picture_.height, shown_height, is_file);
+  for_each_row([&](int row, uint16_t* out) {
+    SamplePictureRow(picture_.pixels.data(), picture_.width, rows[row], columns, ColorsOfRow(row, window_.order),
+                     options_.shading, out);
+  });
+  if (content_ == Content::kPortrait) ResamplePerson();
+}
+
+void Scene::ResamplePerson() {
+  const Axis x = Axis::X(window_);
+  const int margin = x.EvenOutputPixels(kWidestSwing * x.array_size * x.magnification);
+  const std::vector<Span> columns = x.SourceSpans(person_.width, person_.width, /*is_fine=*/false, margin);
+  const std::vector<Span> rows = Axis::Y(window_).SourceSpans(person_.height, person_.height, /*is_fine=*/false);
+  person_rows_.resize(rows.size());
+  ForEachRowBand(columns.size(), rows.size(), [&](int first_row, int end_row) {
+    std::vector<uint16_t> row(columns.size());
+    for (int y = first_row; y < end_row; ++y) {
+      SamplePictureRow(person_.pixels.data(), person_.width, rows[y], columns, ColorsOfRow(y, window_.order),
+                       options_.shading, row.data());
+      const auto is_person = [](uint16_t reflectance) { return reflectance != 0; };
+      const auto begin = std::ranges::find_if(row, is_person);
+      const auto end = std::find_if(row.rbegin(), std::reverse_iterator(begin), is_person).base();
+      person_rows_[y] = {static_cast<int>(begin - row.begin()) - margin, {begin, end}};
+    }
   });
 }
 
@@ -286,10 +294,13 @@ void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* p
     const RowColors colors = ColorsOfRow(y, window_.order);
     const int source_y = ClampKeepingColor(y - shot.shift_y, window_.out_height);
     std::span<const uint16_t> row(&reflectances_[source_y * width], width);
-    if (!person_columns_.empty() && person_columns_[source_y].end > 0) {
+    if (!person_rows_.empty()) {
       with_thing.assign(row.begin(), row.end());
-      ShiftRow({&person_reflectances_[source_y * width], width}, person_columns_[source_y], shot.swing,
-               with_thing.data());
+      const auto& [column, reflectances] = person_rows_[source_y];
+      const int left = column + shot.swing;
+      const int begin = std::max(left, 0);
+      const int end = std::min<int>(left + reflectances.size(), width);
+      if (begin < end) std::copy_n(&reflectances[begin - left], end - begin, &with_thing[begin]);
       row = with_thing;
     } else if (source_y >= shot.square_rows.begin && source_y < shot.square_rows.end) {
       with_thing.assign(row.begin(), row.end());
@@ -298,7 +309,7 @@ void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* p
       row = with_thing;
     }
     if (shot.shift_x != 0) {
-      ShiftRow(row, {0, window_.out_width}, shot.shift_x, shifted.data());
+      ShiftRow(row, shot.shift_x, shifted.data());
       row = shifted;
     }
     const float flicker = platform::FlickerFactor(

@@ -102,8 +102,15 @@ class Scene {
   struct Shot;
   enum class Content { kChart, kGrey, kSpiral, kPortrait, kFile };
 
+  // The person's part of a row in the middle of their swing. They may be beyond the window, and swing into it.
+  struct PersonRow {
+    int column = 0;  // of the first pixel
+    std::vector<uint16_t> reflectances;
+  };
+
   static Content ContentNamed(std::string_view name);
   void Resample();
+  void ResamplePerson();
   void ComputeLensGains();
   void PlaceMovingThing(uint32_t number, Shot& shot) const;
   void ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* pixels) const;
@@ -115,10 +122,9 @@ class Scene {
   platform::Light light_;
 
   SensorWindow window_;
-  Pixels reflectances_;               // for each pixel of window_
-  Pixels person_reflectances_;        // likewise
-  std::vector<Span> person_columns_;  // where the person is in each row of it; none when nobody is
-  Pixels lens_gains_;                 // for each pixel of window_; none when all would be 1
+  Pixels reflectances_;                 // for each pixel of window_
+  std::vector<PersonRow> person_rows_;  // for each row of window_; none when nobody is there
+  Pixels lens_gains_;                   // for each pixel of window_; none when all would be 1
 };
 
 }  // namespace imaging_driver

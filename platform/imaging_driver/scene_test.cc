@@ -187,8 +187,28 @@ TEST(Scene, TheTextureFadesAndTheDisparityGrowsWithTheFocusError) {
   EXPECT_EQ(scene.Capture(kWindow, kBright, 1, {}, {})->pd_disparity, std::nullopt);
 }
 
+struct Point {
+  double x = 0;
+  double y = 0;
+};
+
+Point MiddleOfSkin(int width, int height, const auto& is_skin) {
+  double count = 0, x_sum = 0, y_sum = 0;
+  for (int y = 1; y < height; y += 2) {
+    for (int x = 1; x < width; x += 2) {
+      if (is_skin(x, y)) count += 1, x_sum += x + 0.5, y_sum += y + 0.5;
+    }
+  }
+  return {x_sum / count, y_sum / count};
+}
+
 TEST(Scene, ThePersonSwingsAndShakesAndTheOisHoldsThem) {
   constexpr SensorWindow kHalf = {0, 0, 3280, 2464, 1640, 1232};
+  constexpr float kRed = 0.345f;  // only skin is as red
+  const Picture person = DrawPerson();
+  ASSERT_EQ(person.width, kHalf.out_width);
+  const Point resting = MiddleOfSkin(person.width, person.height,
+                                     [&](int x, int y) { return person.pixels[y * person.width + x][0] > kRed; });
   // The angles are at +1 and +0.707 of their amplitude.
   const Nanoseconds start = 5s + 125ms + Nanoseconds(std::llround(kBright.seconds * 1e9 / 2));
   const struct {
@@ -202,21 +222,30 @@ TEST(Scene, ThePersonSwingsAndShakesAndTheOisHoldsThem) {
                 {60, "20", true, 14, 8},
                 {60, "4", true, 0, 0}};
   Scene scene({.scene = "portrait", .shading = false});
-  double resting_y = 0;  // the middle of the skin, below that of the face, since hair and eyes are dark
   for (const auto& row : kCases) {
     const ScopedProperty shake("vendor.camera.sim.shake", row.shake);
     const RawFramePtr frame =
         scene.Capture(kHalf, kBright, row.number, start, start, {.lens = {.stabilising = row.stabilising}});
-    double count = 0, x_sum = 0, y_sum = 0;
-    for (int y = 1; y < frame->height; y += 2) {
-      for (int x = 1; x < frame->width; x += 2) {
-        if (At(*frame, x, y) - kBlackLevel > 0.345 * 0.5 * 959) count += 1, x_sum += x + 0.5, y_sum += y + 0.5;
-      }
+    const Point middle = MiddleOfSkin(frame->width, frame->height,
+                                      [&](int x, int y) { return At(*frame, x, y) - kBlackLevel > kRed * 0.5 * 959; });
+    EXPECT_NEAR(middle.x, resting.x + row.right, 0.6) << row.shake;
+    EXPECT_NEAR(middle.y, resting.y + row.down, 0.6) << row.shake;
+  }
+}
+
+// Half-way up their hair the person begins left of what a long lens sees, and swings to the right into it.
+TEST(Scene, BehindAPersonWhoSwingsAwayFromTheEdgeIsTheBackground) {
+  Scene scene({.scene = "portrait", .shading = false});
+  for (const bool is_mirrored : {false, true}) {
+    SensorWindow window = kWindow;
+    window.magnification = 4;
+    window.is_mirrored = is_mirrored;
+    for (const auto& [number, reflectance] : {std::pair(60, 0.04), {15, 0.24}}) {
+      const RawFramePtr frame = scene.Capture(window, kBright, number, {}, {});
+      EXPECT_NEAR(MeasureInside(*frame, {is_mirrored ? 0.97f : 0, 0.04f, 0.03f, 0.05f}, 1).mean / 959, reflectance,
+                  0.01)
+          << "frame " << number << (is_mirrored ? ", mirrored" : "");
     }
-    if (resting_y == 0) resting_y = y_sum / count;
-    EXPECT_NEAR(resting_y, 0.47 * 1232, 3);
-    EXPECT_NEAR(x_sum / count, 0.5 * 1640 + row.right, 0.6) << row.shake;
-    EXPECT_NEAR(y_sum / count, resting_y + row.down, 0.6) << row.shake;
   }
 }
 

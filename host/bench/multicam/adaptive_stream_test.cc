@@ -10,7 +10,6 @@ constexpr uint32_t kLogical = 0;
 constexpr uint32_t kDecision = 0x83000084;          // whether a second camera should stream, ..., faces to sharpen
 constexpr uint32_t kHasSecondPicture = 0x83000058;  // the ultra-wide streams beside the wide
 constexpr char kWantsAdaptiveStream[] = "0x83000057=1";
-constexpr char kFaintTexture[] = "vendor.camera.sim.texture=0.02";  // the usual one hides faces
 
 std::string Zoom(float ratio) { return fmt::format("android.control.zoomRatio={}", ratio); }
 
@@ -31,7 +30,7 @@ class AdaptiveStream : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(RoutedAndNot, AdaptiveStream, testing::Bool());
 
 TEST_P(AdaptiveStream, AFaceBringsInTheUltraWide) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", kFaintTexture});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
   // As each session reads it, whatever it was when the device started.
   bench.SetProperty("vendor.camera.debug.enable_multicam_routing", GetParam() ? "true" : "false");
   const auto session = OpenAdaptive(bench);
@@ -49,7 +48,7 @@ TEST_P(AdaptiveStream, AFaceBringsInTheUltraWide) {
 
 // Its statistics are wanted for that frame only, so the engine is told to rest while the sensor still starts.
 TEST_P(AdaptiveStream, ACameraThatJoinsKeepsTheStatisticsOfItsFirstFrame) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", kFaintTexture,
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",
                               fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
   const auto session = OpenAdaptive(bench);
   session->Set({Zoom(1.5)});
@@ -58,7 +57,7 @@ TEST_P(AdaptiveStream, ACameraThatJoinsKeepsTheStatisticsOfItsFirstFrame) {
 
 // The ultra-wide joins while requests are in flight, and may have to end before its first frame.
 TEST_P(AdaptiveStream, ACameraThatHasJustJoinedHoldsNoFlushOrCloseUp) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", kFaintTexture,
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",
                               fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
   const auto session = OpenAdaptive(bench);
   bench.warnings().Tolerate("");  // the drivers report the frames that are cut off

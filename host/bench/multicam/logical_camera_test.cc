@@ -170,7 +170,7 @@ TEST_P(LogicalCameraOverride, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksFor
 
 // Whichever lens leads, and for the wide in its own picture.
 TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", "vendor.camera.sim.texture=0.02"});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
   bench.warnings().TolerateLostFrames();
   for (const float zoom : {0.6f, 2.f}) {
     const auto session = bench.Open(kLogical, {"yuv:640x480,preview", "yuv:640x480@2"});

@@ -86,15 +86,13 @@ void ComputeLensGainRow(std::span<const float> xs_squared, float y_squared, cons
   }
 }
 
-void ShiftRow(std::span<const uint16_t> row, const Span& columns, int shift, uint16_t* shifted) {
+void ShiftRow(std::span<const uint16_t> row, int shift, uint16_t* shifted) {
   const int width = row.size();
-  const int left = columns.begin == 0 ? 0 : std::clamp(columns.begin + shift, 0, width);
-  const int right = columns.end == width ? width : std::clamp(columns.end + shift, 0, width);
-  const int begin = std::clamp(shift, left, right);
-  const int end = std::clamp(width + shift, begin, right);
-  for (int x = left; x < begin; ++x) shifted[x] = row[ClampKeepingColor(x - shift, width)];
+  const int begin = std::clamp(shift, 0, width);
+  const int end = std::clamp(width + shift, 0, width);
+  for (int x = 0; x < begin; ++x) shifted[x] = row[ClampKeepingColor(x - shift, width)];
   if (begin < end) std::copy_n(&row[begin - shift], end - begin, shifted + begin);
-  for (int x = end; x < right; ++x) shifted[x] = row[ClampKeepingColor(x - shift, width)];
+  for (int x = end; x < width; ++x) shifted[x] = row[ClampKeepingColor(x - shift, width)];
 }
 
 void ExposeRow(const RowExposure& exposure, std::span<const uint16_t> reflectances, const uint16_t* lens_gains,

@@ -47,9 +47,8 @@ constexpr int ClampKeepingColor(int position, int size) {
   return position < size ? position : (size - 1 - ((size - 1 - position) & 1) + size) % size;
 }
 
-// Copies columns of a row to where they are `shift` pixels further to the right, an even number. What reaches an edge
-// goes on beyond it.
-void ShiftRow(std::span<const uint16_t> row, const Span& columns, int shift, uint16_t* shifted);
+// Moves a row to the right by an even number of pixels.
+void ShiftRow(std::span<const uint16_t> row, int shift, uint16_t* shifted);
 
 // Pixels are exposed in runs, each with its own place in the noise.
 inline constexpr int kExposureRun = 512;
