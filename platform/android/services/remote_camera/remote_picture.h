@@ -13,7 +13,7 @@ inline constexpr int kCounterBits = 16;
 inline constexpr double kCounterTop = 7.0 / 15;  // fractions of the height
 inline constexpr double kCounterBottom = 8.0 / 15;
 
-// Fills a buffer of 8-bit YUV 4:2:0. With a face it shows a skin-coloured oval on grey, and no number.
+// Fills a buffer of 8-bit YUV 4:2:0. With a face it shows only that, on grey, and no number.
 void DrawRemotePicture(AHardwareBuffer* buffer, uint32_t frame_number, bool with_face);
 
 }  // namespace platform
