@@ -46,18 +46,19 @@ Area TakeFace(const std::vector<std::string>& properties) {
 // The person at the right, with a face a fifth of the picture wide.
 std::string DrawFaceAtTheSide() {
   constexpr int kWidth = 1280, kHeight = 960;
-  constexpr double kX = 0.75, kY = 0.32;  // the face's place
-  constexpr double kScale = 0.2 / imaging_driver::kPersonFace.width;
+  constexpr double kLeft = 0.75, kTop = 0.32;
+  constexpr imaging_driver::ChartPatch kFace = imaging_driver::kPersonFace;
+  constexpr double kScale = 0.2 / kFace.width;
   const imaging_driver::Picture person = imaging_driver::DrawPerson();
   std::string picture = fmt::format("P6 {} {} 255\n", kWidth, kHeight);
   for (int y = 0; y < kHeight; ++y) {
     for (int x = 0; x < kWidth; ++x) {
-      const double u = imaging_driver::kPersonFace.left + ((x + 0.5) / kWidth - kX) / kScale;
-      const double v = imaging_driver::kPersonFace.top + ((y + 0.5) / kHeight - kY) / kScale;
+      const int column = std::floor(person.width * (kFace.left + ((x + 0.5) / kWidth - kLeft) / kScale));
+      const int row = std::floor(person.height * (kFace.top + ((y + 0.5) / kHeight - kTop) / kScale));
       imaging_driver::Rgb color = {};
-      if (u >= 0 && u < 1 && v >= 0 && v < 1)
-        color = person.pixels[static_cast<int>(v * person.height) * person.width + static_cast<int>(u * person.width)];
-      if (color == imaging_driver::Rgb()) color.fill(0.18f);
+      if (column >= 0 && column < person.width && row >= 0 && row < person.height)
+        color = person.pixels[row * person.width + column];
+      if (color == imaging_driver::Rgb()) color.fill(0.18f);  // the wall
       for (const float value : color) picture += static_cast<char>(std::lround(255 * std::pow(value, 1 / 2.2)));
     }
   }

@@ -126,8 +126,8 @@ double MeasureDifference(const Image& a, const Image& b, const Area& area) {
   return sum / count;
 }
 
-// Only the face is much redder than blue, and not just in single pixels as at sharp edges. An ellipse is four standard
-// deviations of its pixels wide.
+// Only skin is much redder than blue, and not just in single pixels as at sharp edges. An ellipse, which it nearly is,
+// is four standard deviations of its pixels wide.
 Area MeasureFace(const Image& image) {
   constexpr double kLeastShare = 0.005;
   constexpr int kStep = 3;

@@ -51,7 +51,8 @@ double MeasureWhiteEdgeRise(const Image& image);
 // The mean absolute difference between the lumas of two pictures of one size.
 double MeasureDifference(const Image& a, const Image& b, const Area& area = {});
 
-// Where the face of the scene "portrait" is, good to half a per cent; without width when there is none.
+// Where the skin of the face is in a picture of the scene "portrait", from the fringe to the chin; without width when
+// there is none. It moves and grows with the face, good to half a per cent.
 Area MeasureFace(const Image& image);
 
 // Both values are the zoom that a picture of the scene "spiral" shows, from 0.35 to 22.4, good to 1 %, whatever its
