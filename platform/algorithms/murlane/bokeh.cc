@@ -87,7 +87,15 @@ void BlurBehind(const PeopleMask& mask, const MappedFrame& image) {
   libyuv::MergeUVPlane(u.data(), half_width, v.data(), half_width, image.plane(1), stride, half_width, half_height);
 }
 
-// A picture without a face near the camera stays sharp.
+// Around people far off, too much would be taken for them, and without people the picture stays sharp.
+float GetStrength(std::span<const float> faces, const Area& shown) {
+  constexpr float kLeastWidth = 1.f / 8;  // of a face, in the picture
+  constexpr float kFullWidth = 1.f / 6;
+  float widest = 0;
+  for (size_t i = 0; i + 4 <= faces.size(); i += 4) widest = std::max(widest, faces[i + 2] - faces[i]);
+  return std::clamp((widest / shown.width - kLeastWidth) / (kFullWidth - kLeastWidth), 0.f, 1.f);
+}
+
 class BackgroundBlur : public NodeAlgorithm {
  public:
   void Process(const FrameInputs& inputs, TaggedValues&) override {
@@ -96,42 +104,40 @@ class BackgroundBlur : public NodeAlgorithm {
     if (input == nullptr || output == nullptr) return;
     CopyScaled(*input, *output, /*plane=*/0, /*channels=*/1);
     CopyScaled(*input, *output, /*plane=*/1, /*channels=*/2);
-    Follow(inputs.data);
-    PeopleMask mask = MarkPeople(*output, faces_, shown_);
-    if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) mask.ScaleTo(*map);  // near is bright
-    if (strength_ == 0) return;
-    for (uint8_t& cell : mask.cells) cell = static_cast<uint8_t>(std::lerp(255.f, cell, strength_));
-    BlurBehind(mask, *output);
+
+    const std::span<const float> faces = inputs.data.Get<float>(kFaceRects);
+    const std::span<const int32_t> crop = inputs.data.Get<int32_t>(kSensorCrop);
+    View view = {.lens = inputs.data.GetFirst<float>(kFocalLengthMm)};
+    if (crop.size() == 4 && crop[2] > 0) view.shown = Area(crop[0], crop[1], crop[2], crop[3]);
+    const PeopleMask people = MarkPeople(*output, faces, view.shown);
+    if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) people.ScaleTo(*map);  // near is bright
+    Follow(people, GetStrength(faces, view.shown), view);
+    if (std::ranges::min(sharpness_.cells) < 255) BlurBehind(sharpness_, *output);
   }
 
  private:
-  // Who turns away is missed for a while. So the blur fades in and out, and meanwhile keeps to the last faces. Through
-  // another lens they would be elsewhere.
-  void Follow(const TaggedValues& data) {
-    constexpr float kMostChange = 1.f / 8;  // in a frame
-    const std::span<const float> faces = data.Get<float>(kFaceRects);
-    const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
-    const std::optional<float> lens = data.GetFirst<float>(kFocalLengthMm);
-    const bool is_new = std::exchange(lens_, lens) != lens;
-    if (crop.size() == 4 && crop[2] > 0) shown_ = Area(crop[0], crop[1], crop[2], crop[3]);
-    if (!faces.empty() || is_new || strength_ == 0) faces_.assign(faces.begin(), faces.end());
-    const float wanted = GetStrength(faces);
-    strength_ = is_new ? wanted : std::clamp(wanted, strength_ - kMostChange, strength_ + kMostChange);
+  struct View {
+    bool operator==(const View&) const = default;
+
+    std::optional<float> lens;  // by its focal length
+    Area shown;
+  };
+
+  // Whoever turns away is missed for a while, and what the mask says of places in doubt wavers. So what is sharp
+  // changes over some frames, except in another view, where people are elsewhere.
+  void Follow(const PeopleMask& people, float strength, const View& view) {
+    constexpr float kShare = 1.f / 4;  // of what a frame would change
+    const bool is_new = std::exchange(view_, view) != view;
+    for (size_t i = 0; i < people.cells.size(); ++i) {
+      uint8_t& cell = sharpness_.cells[i];
+      const int wanted = static_cast<int>(std::lerp(255.f, people.cells[i], strength));
+      const float change = (wanted - cell) * (is_new ? 1 : kShare);
+      cell += static_cast<int>(change > 0 ? std::ceil(change) : std::floor(change));  // or it would never arrive
+    }
   }
 
-  // Around people far off, too much would be taken for them.
-  float GetStrength(std::span<const float> faces) const {
-    constexpr float kLeastWidth = 1.f / 8;  // of a face, in the picture
-    constexpr float kFullWidth = 1.f / 6;
-    float widest = 0;
-    for (size_t i = 0; i + 4 <= faces.size(); i += 4) widest = std::max(widest, faces[i + 2] - faces[i]);
-    return std::clamp((widest / shown_.width - kLeastWidth) / (kFullWidth - kLeastWidth), 0.f, 1.f);
-  }
-
-  std::optional<float> lens_;  // by its focal length
-  std::vector<float> faces_;
-  Area shown_ = {.width = 1, .height = 1};
-  float strength_ = 0;
+  std::optional<View> view_;  // of the last frame
+  PeopleMask sharpness_;
 };
 
 }  // namespace

@@ -106,12 +106,12 @@ TEST_F(VideoBokehNodeTest, TheBlurFadesInAndOutWithTheFaceUnlessTheLensChanges) 
     portrait.PassThrough(node_, number++, has_face, focal_length);
     return portrait.GetUnevenness(0.1f);
   };
-  constexpr int kSharp = 20, kMostBlurred = 5, kMostChange = 3;
+  constexpr int kSharp = 20, kMostBlurred = 5, kMostChange = 6;
   constexpr float kLens = 5, kOtherLens = 2;
   int last = get_unevenness(false, kLens);
   EXPECT_EQ(last, kSharp);
   for (const bool has_face : {true, false}) {
-    for (int i = 0; i < 8; ++i) {
+    for (int i = 0; i < 20; ++i) {
       const int unevenness = get_unevenness(has_face, kLens);
       EXPECT_NEAR(unevenness, last, kMostChange);
       last = unevenness;

@@ -18,7 +18,7 @@ constexpr size_t kCells = kColumns * kRows;
 
 // Of luma, and of both kinds of chroma.
 constexpr int kSteps = 16;
-constexpr size_t kColors = kSteps * kSteps * kSteps;
+constexpr int kColors = kSteps * kSteps * kSteps;
 
 // The colour of each cell, as a number.
 std::array<uint16_t, kCells> GetColors(const MappedFrame& picture) {
@@ -42,14 +42,17 @@ std::array<uint16_t, kCells> GetColors(const MappedFrame& picture) {
   return colors;
 }
 
-// How far a place is from the middle of somebody's face, in widths of the face. Within one width it is likely they:
-// shoulders, which begin below the chin and are three faces wide, count as being that close.
+// How far a place is from somebody with that face, hair, hat and shoulders included: up to 1 it is likely theirs.
 float GetDistance(std::span<const float, 4> face, float x, float y) {
-  const float width = std::max(face[2] - face[0], 1.f);
-  const float across = std::abs(x - (face[0] + face[2]) / 2) / width;
-  const float down = (y - (face[1] + face[3]) / 2) / width;
-  const float from_head = std::hypot(across, down);
-  return down > 0 ? std::min(from_head, std::max(across / 1.5f, 0.8f / down)) : from_head;
+  // From the middle of the face, in its widths.
+  constexpr float kTop = 1.2f;
+  constexpr float kSideOfHead = 0.85f;
+  constexpr float kSideOfShoulders = 1.5f;
+  const float size = std::max(face[2] - face[0], 1.f);
+  const float across = std::abs(x - (face[0] + face[2]) / 2) / size;
+  const float down = (y - (face[1] + face[3]) / 2) / size;
+  if (down < 0) return std::hypot(across / kSideOfHead, down / kTop);
+  return across / std::clamp(down + 0.3f, kSideOfHead, kSideOfShoulders);  // wider from the chin on
 }
 
 // How common each colour is.
@@ -64,10 +67,14 @@ class Palette {
 
   // Similar colours count, too.
   void Blur() {
-    for (const size_t neighbor : {1, kSteps, kSteps * kSteps}) {
+    for (const int neighbor : {1, kSteps, kSteps * kSteps}) {
       const std::array<float, kColors> sharp = counts_;
-      for (size_t i = 0; i < kColors; ++i)
-        counts_[i] = (sharp[i] * 2 + sharp[(i + neighbor) % kColors] + sharp[(i - neighbor) % kColors]) / 4;
+      for (int i = 0; i < kColors; ++i) {
+        const int step = i / neighbor % kSteps;
+        const float less = sharp[step > 0 ? i - neighbor : i];
+        const float more = sharp[step < kSteps - 1 ? i + neighbor : i];
+        counts_[i] = (less + 2 * sharp[i] + more) / 4;
+      }
     }
   }
 
@@ -104,7 +111,7 @@ PeopleMask MarkPeople(const MappedFrame& picture, std::span<const float> faces, 
     float distance = GetDistance(faces.first<4>(), x, y);
     for (size_t next = 4; next + 4 <= faces.size(); next += 4)
       distance = std::min(distance, GetDistance(faces.subspan(next).first<4>(), x, y));
-    odds[i] = std::pow(distance, 5.f);
+    odds[i] = std::pow(distance, 6.f);
     const float share = 1 / (1 + odds[i]);
     // Places in doubt teach little.
     people.Add(colors[i], share * share);

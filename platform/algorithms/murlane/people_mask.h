@@ -11,10 +11,12 @@ namespace rezaz::murlane {
 
 // In pixels of the active array.
 struct Area {
+  bool operator==(const Area&) const = default;
+
   float left = 0;
   float top = 0;
-  float width = 0;
-  float height = 0;
+  float width = 1;
+  float height = 1;
 };
 
 // Lies over a whole picture, whatever its size and shape: 255 on people, 0 elsewhere, and soft between.
