@@ -24,6 +24,18 @@ constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
 // Each landmark is compared with another this far away, too: a prime, so that no regular pattern meets itself.
 constexpr size_t kScatter = 389;
 
+constexpr uint32_t kCellsOfPart = 4;  // in a row; fewer would be noisy in the dark
+constexpr uint32_t kLandmarks = 7;    // every seventh part is enough to recognise a view
+
+// Goes by the middle of the part.
+bool IsIn(const RectF& area, uint32_t part, const ParsedAwbSimpleStatistics& stats) {
+  const uint32_t cell = part * kCellsOfPart;
+  const uint32_t columns = std::max(stats.grid_width, 1U);
+  const float x = (cell % columns + kCellsOfPart / 2.0F) * stats.cell_width;
+  const float y = (cell / columns + 0.5F) * stats.cell_height;
+  return area.left() <= x && x < area.right() && area.top() <= y && y < area.bottom();
+}
+
 template <typename Function>
 void ForEachLight(Belief& belief, Function function) {
   for (int i = 0; i < Belief::kGreens; ++i) {
@@ -132,6 +144,28 @@ float Commonness(const Illuminant& distance) {
   return -std::log(1 + Square(distance - kCommonest, {.mired = 25, .green = 0.0875F}));
 }
 
+// Dark skin has more of the same colour than pale skin.
+float SkinLikeness(const Illuminant& distance) {
+  constexpr Illuminant kPale = {.mired = 60, .green = -0.12F};
+  constexpr Illuminant kDark = {.mired = 150, .green = -0.27F};
+  constexpr Illuminant kSpread = {.mired = 25, .green = 0.04F};
+  const float darkness = std::clamp((distance.mired - kPale.mired) / (kDark.mired - kPale.mired), 0.0F, 1.0F);
+  const Illuminant skin = {std::lerp(kPale.mired, kDark.mired, darkness),
+                           std::lerp(kPale.green, kDark.green, darkness)};
+  return Closeness(distance - skin, kSpread);
+}
+
+// Of faces. Others are there when somebody has left but is still reported.
+bool IsLike(const LightFinder::Skin& a, const LightFinder::Skin& b) {
+  return Square(a.grey_under - b.grey_under, kStep) < 1;
+}
+
+void Add(const Belief& evidence, Belief& belief) {
+  for (int i = 0; i < Belief::kGreens; ++i) {
+    for (int j = 0; j < Belief::kMireds; ++j) belief.odds[i][j] += evidence.odds[i][j];
+  }
+}
+
 // What something else than the view tells of the light. Much that is grey in the view still tells more.
 void AddKnown(const Illuminant& known, float certainty, Belief& belief) {
   constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
@@ -206,7 +240,6 @@ float FindChangeBeyondNoise(std::vector<float>& values) {
 
 // Of several cells of the statistics.
 struct Sums {
-  Sums() = default;
   Sums(const ParsedAwbSimpleStatistics::Block& block, uint32_t first, uint32_t num_cells) {
     const auto sum = [=](const auto* plane) { return std::accumulate(plane + first, plane + first + num_cells, 0.0F); };
     count = sum(block.pixel_count);
@@ -214,13 +247,6 @@ struct Sums {
     red = sum(block.red);
     green = (sum(block.green_red) + sum(block.green_blue)) / 2;
     blue = sum(block.blue);
-  }
-
-  void Add(const Sums& other) {
-    red += other.red;
-    green += other.green;
-    blue += other.blue;
-    count += other.count;
   }
 
   bool has_color() const { return count > 0 && red > 0 && green > 0 && blue > 0; }
@@ -240,6 +266,7 @@ void LightFinder::StartFrom(const Belief& known, float change) {
   memory_.doubt = std::lerp(known.doubt, 1.0F, change);
   view_.reset();
   skin_ = {};
+  with_faces_ = {};
   parts_.clear();
   landmarks_.clear();
   guesses_left_ = kLongestAdjustment;
@@ -250,6 +277,7 @@ void LightFinder::TakeOver(const Findings& findings) {
   belief_ = findings.belief;
   view_ = findings.view;
   skin_ = findings.skin;
+  with_faces_ = findings.with_faces;
   parts_.clear();
   landmarks_.clear();
   guesses_left_ = 0;
@@ -258,25 +286,30 @@ void LightFinder::TakeOver(const Findings& findings) {
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                               const std::optional<Illuminant>& sensed, float certainty,
                                               const FaceRoiSet& faces) {
-  constexpr Illuminant kSkin = {.mired = 85, .green = -0.19F};  // the light under which it is grey, less the real one
-  constexpr float kTrustInSkin = 4;
   constexpr float kCertainty = 3;  // the best where the scene has quite another light in 14 to 25 % of the cases
   View view = LookAt(stats, exposure);
+  const bool is_clear = std::ranges::count(view.landmarks, true, &Landmark::is_clear) * 2 > std::ssize(view.landmarks);
+  HidePeople(stats, faces, view.landmarks);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
   Complete(view, change);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
-  const bool is_clear = std::ranges::count(view.landmarks, true, &Landmark::is_clear) * 2 > std::ssize(view.landmarks);
   has_cleared_up_ = is_clear && guesses_left_ > 0;
   guesses_left_ = is_clear ? 0 : std::max(guesses_left_ - 1, 0);
-  const Histogram colors = Count(view, &Color::weight, view.weight);
-  const std::optional<Skin> skin = FindSkin(stats, faces);
+  const Histogram colors = Count(view.colors, &Color::weight, view.weight);
+  const std::optional<Skin> skin = FindSkin(view, stats, faces);
   NoticeChange(view, colors, change, skin);
   skin_.Follow(skin);
+  const std::optional<Skin>& known = skin_.value();
+  const bool has_faces = known && skin && IsLike(*skin, *known);
   belief_ = Expect(memory_, std::log2(view.light), sensed);
-  AddEvidence(view, colors, belief_);
-  if (const std::optional<Skin>& known = skin_.value())
-    AddKnown(known->grey_under - kSkin, known->trust * kTrustInSkin, belief_);
+  if (with_faces_.value() && !has_faces) {
+    belief_.odds = with_faces_.value()->odds;  // what is left tells no more than it did
+  } else {
+    AddEvidence(view, colors, belief_);
+    if (known) Add(known->evidence, belief_);
+  }
+  with_faces_.Follow(has_faces ? std::optional(belief_) : std::nullopt);
   Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
   if (sensed) AddKnown(*sensed, certainty * kCertainty, with_sensed);
   belief_.light = Refine(FindMean(with_sensed), view);
@@ -292,14 +325,12 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
   AddKnown(expected, kCertainty, belief);
-  AddEvidence(view, Count(view, &Color::weight, view.weight), belief);
+  AddEvidence(view, Count(view.colors, &Color::weight, view.weight), belief);
   return FindMean(belief);
 }
 
 LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure) const {
-  constexpr uint32_t kCellsOfPart = 4;  // in a row; fewer would be noisy in the dark
-  constexpr uint32_t kLandmarks = 7;    // every seventh part is enough to recognise a view
-  constexpr float kNoise = 0.0003F;     // of a typical sensor's pixel, of full scale and for each gain
+  constexpr float kNoise = 0.0003F;  // of a typical sensor's pixel, of full scale and for each gain
   const uint32_t num_parts = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions) / kCellsOfPart;
   const float saturation = std::max(stats.saturation[0], 1);
   const float black = kNoise * exposure.gain * saturation;
@@ -338,29 +369,49 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, co
   return view;
 }
 
-std::optional<LightFinder::Skin> LightFinder::FindSkin(const ParsedAwbSimpleStatistics& stats,
-                                                       const FaceRoiSet& faces) const {
-  constexpr float kLarge = 0.015F;  // of the view; a small one may be on a poster or a screen
-  const uint32_t columns = stats.grid_width;
-  const uint32_t rows = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions) / std::max(columns, 1U);
-  const auto find_cell = [](float place, uint32_t size, uint32_t count) {
-    return static_cast<uint32_t>(std::clamp<float>(place / std::max(size, 1U), 0, count));
-  };
-  Sums skin;
-  float num_cells = 0;
+// They may leave, and what is behind them is recognised all the same.
+void LightFinder::HidePeople(const ParsedAwbSimpleStatistics& stats, const FaceRoiSet& faces,
+                             std::vector<Landmark>& landmarks) {
   for (const FaceRoiSet::Face& face : std::span(faces.faces).first(faces.count)) {
-    if (face.id == 0 || face.turned_away) continue;  // a touched region, or hair
-    const RectF& area = face.skin();
-    const uint32_t left = find_cell(area.left(), stats.cell_width, columns);
-    const uint32_t right = find_cell(area.right(), stats.cell_width, columns);
-    const uint32_t bottom = find_cell(area.bottom(), stats.cell_height, rows);
-    for (uint32_t row = find_cell(area.top(), stats.cell_height, rows); row < bottom; ++row) {
-      skin.Add({stats.grid.block_a, row * columns + left, right - left});
-      num_cells += right - left;
+    if (face.id == 0) continue;
+    const float shoulder = face.rect.width();
+    const RectF person(face.rect.left() - shoulder, face.rect.top(), face.rect.right() + shoulder, INFINITY);
+    for (size_t i = 0; i < landmarks.size(); ++i) {
+      if (IsIn(person, i * kLandmarks, stats)) landmarks[i] = {};
     }
   }
-  if (!skin.has_color()) return std::nullopt;
-  return Skin{locus_.FindIlluminant(skin.GreyingGains()), std::min(num_cells / (kLarge * columns * rows), 1.0F)};
+}
+
+std::optional<LightFinder::Skin> LightFinder::FindSkin(const View& view, const ParsedAwbSimpleStatistics& stats,
+                                                       const FaceRoiSet& faces) {
+  constexpr float kLarge = 0.015F;  // of the view; a small one may be on a poster or a screen
+  constexpr float kChance = 0.1F;   // so much of a face may look like skin under any light
+  constexpr float kTrustInSkin = 4;
+  std::vector<Color> colors;
+  float area = 0;
+  float light = 0;
+  for (const FaceRoiSet::Face& face : std::span(faces.faces).first(faces.count)) {
+    if (face.id == 0 || face.turned_away) continue;  // a touched region, or hair
+    const RectF& skin = face.skin();
+    area += skin.width() * skin.height();
+    for (size_t i = 0; i < view.parts.size(); ++i) {
+      const Pixels& clear = view.parts[i].clear;
+      if (!clear.grey_under || !IsIn(skin, i, stats)) continue;
+      colors.push_back({*clear.grey_under, clear.share, clear.share * clear.light});
+      light += colors.back().weight;
+    }
+  }
+  if (colors.empty()) return std::nullopt;
+  static const Table kSkinLikeness(SkinLikeness);
+  const float view_area = 1.0F * stats.num_regions * stats.cell_width * stats.cell_height;
+  const float trust = kTrustInSkin * std::min(area / (kLarge * view_area), 1.0F);
+  Skin skin = {.evidence = Average(Count(colors, &Color::weight, light), kSkinLikeness)};
+  ForEachLight(skin.evidence, [&](const Illuminant&, float& odds) { odds = trust * std::log(kChance + odds); });
+  for (const Color& color : colors) {
+    skin.grey_under.mired += color.weight / light * color.grey_under.mired;
+    skin.grey_under.green += color.weight / light * color.grey_under.green;
+  }
+  return skin;
 }
 
 void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) {
@@ -395,9 +446,9 @@ void LightFinder::Weigh(View& view) {
   }
 }
 
-LightFinder::Histogram LightFinder::Count(const View& view, float Color::* amount, float sum) {
+LightFinder::Histogram LightFinder::Count(std::span<const Color> colors, float Color::* amount, float sum) {
   Histogram histogram;
-  for (const Color& color : view.colors) {
+  for (const Color& color : colors) {
     const auto place = [](float value, float step, int bins) {
       return std::clamp(value / step + Histogram::kMargin, 0.0F, bins - 1.001F);
     };
@@ -431,7 +482,7 @@ void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief
   static const Table kGreyness(Greyness);
   static const Table kCommonness(Commonness);
   const Belief grey = Average(weights, kGreyness);
-  const Belief common = Average(Count(view, &Color::share, view.share), kCommonness);
+  const Belief common = Average(Count(view.colors, &Color::share, view.share), kCommonness);
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
       belief.odds[i][j] += kTrustInGrey * std::log(kChance + grey.odds[i][j]) + kTrustInColors * common.odds[i][j];
@@ -508,9 +559,14 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& l
     brighter = FindMedian(lights);
   }
   size_t alike = 0;
+  size_t hidden = 0;
   size_t same = 0;
   size_t same_as_another = 0;
   for (size_t i = 0; i < count; ++i) {
+    if (landmarks[i].is_hidden() || landmarks_[i].is_hidden()) {
+      ++hidden;
+      continue;
+    }
     if (!landmarks[i].is_clear || !landmarks_[i].is_clear) {
       alike += landmarks[i].MayHaveLightOf(landmarks_[i], brighter);
       continue;
@@ -520,7 +576,7 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& l
     same += landmarks[i].IsLike(landmarks_[i], change, brighter);
     same_as_another += another.is_clear && landmarks[i].IsLike(another, change, brighter);
   }
-  if (alike < kAlike * count) return std::nullopt;
+  if (alike < kAlike * (count - hidden)) return std::nullopt;
   // A plain wall where each part is also like the others may be another one.
   if (!IsUnseen(change) && same_as_another > kPlain * same) return std::nullopt;
   return change;
@@ -546,7 +602,11 @@ void LightFinder::NoticeChange(const View& view, const Histogram& colors, const 
     memory_ = Expect(memory_, belief_.brightness, belief_.sensed);
     memory_.light = belief_.light;
     Change(memory_, *change);
-    skin_.Change([&](Skin& known) { known.grey_under = known.grey_under + *change; });
+    skin_.Change([&](Skin& known) {
+      known.grey_under = known.grey_under + *change;
+      Change(known.evidence, *change);
+    });
+    with_faces_.Change([&](Belief& known) { Change(known, *change); });
     ForEachLight(memory_, [&](const Illuminant& light, float& odds) {
       odds += std::min(difference, 1.0F) * Usualness(light, belief_.brightness);
     });
@@ -556,7 +616,8 @@ void LightFinder::NoticeChange(const View& view, const Histogram& colors, const 
     memory_.doubt = FindVariety(landmarks_);
     // Faces that look as before are lit as before.
     const std::optional<Skin>& known = skin_.value();
-    if (!skin || !known || Square(skin->grey_under - known->grey_under, kStep) > 1) skin_ = {};
+    if (!skin || !known || !IsLike(*skin, *known)) skin_ = {};
+    with_faces_ = {};
   } else if (view_) {
     return;
   }

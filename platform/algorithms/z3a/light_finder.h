@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "platform/algorithms/z3a/illuminant_locus.h"
@@ -13,8 +14,8 @@
 namespace rezaz::z3a {
 
 // Finds the colour of the light in a scene, for white balance, by three laws:
-// - Every colour in view is evidence: things are more often green or warm than purple, bright ones often grey, and all
-//   faces are of nearly one colour.
+// - Every colour in view is evidence: things are more often green or warm than purple, bright ones often grey, and
+//   faces have the colours of skin.
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little. It is
 //   put together from all frames that show it: what is washed out now has the colour that it had.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
@@ -47,8 +48,8 @@ class LightFinder {
 
   // Of all faces in view.
   struct Skin {
-    Illuminant grey_under;  // the light under which it would be grey
-    float trust = 0;        // up to 1, for large faces
+    Illuminant grey_under = {0, 0};  // the light under which it would be grey
+    Belief evidence;                 // of its colours alone
   };
 
   // What a lens hands over to the next one, which may see the same or only a part of it.
@@ -57,6 +58,7 @@ class LightFinder {
     Belief belief;                  // with what is in view now
     std::optional<Histogram> view;  // as it began
     LastingSkin<Skin> skin;
+    LastingSkin<Belief> with_faces;  // what was believed while they were in view
   };
 
   // Of a frame.
@@ -87,7 +89,7 @@ class LightFinder {
   std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                   const Illuminant& expected) const;
 
-  Findings findings() const { return {memory_, belief_, view_, skin_}; }
+  Findings findings() const { return {memory_, belief_, view_, skin_, with_faces_}; }
 
  private:
   struct Color {
@@ -117,6 +119,9 @@ class LightFinder {
     bool MayHaveLightOf(const Landmark& other, float brighter) const;
     bool IsLike(const Landmark& other, const Illuminant& change, float brighter) const;
 
+    // By a person.
+    bool is_hidden() const { return !is_clear && least_light == 0 && most_light == INFINITY; }
+
     Illuminant grey_under;
     bool is_clear = false;  // neither black nor saturated, so that these are the same:
     float least_light = 0;
@@ -133,9 +138,12 @@ class LightFinder {
   };
 
   View LookAt(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure) const;
-  std::optional<Skin> FindSkin(const ParsedAwbSimpleStatistics& stats, const FaceRoiSet& faces) const;
+  static void HidePeople(const ParsedAwbSimpleStatistics& stats, const FaceRoiSet& faces,
+                         std::vector<Landmark>& landmarks);
+  static std::optional<Skin> FindSkin(const View& view, const ParsedAwbSimpleStatistics& stats,
+                                      const FaceRoiSet& faces);
   static void Weigh(View& view);
-  static Histogram Count(const View& view, float Color::* amount, float sum);
+  static Histogram Count(std::span<const Color> colors, float Color::* amount, float sum);
   static float Difference(const Histogram& a, const Histogram& b);
   static void AddEvidence(const View& view, const Histogram& weights, Belief& belief);
   Illuminant Refine(const Illuminant& light, const View& view) const;
@@ -154,10 +162,11 @@ class LightFinder {
                     const std::optional<Skin>& skin);
 
   IlluminantLocus locus_;
-  Belief memory_;  // these four as in Findings
+  Belief memory_;  // these five as in Findings
   Belief belief_;
   std::optional<Histogram> view_;
   LastingSkin<Skin> skin_;
+  LastingSkin<Belief> with_faces_;
   std::vector<Part> parts_;          // of what is in view, each as it was seen best
   std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
   int guesses_left_ = 0;             // for so many frames the first clear one is still awaited; 0 after it

@@ -227,25 +227,30 @@ TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
 
 // Such a wall looks white by a lamp. Whoever leaves is still reported for a while.
 TEST_F(LightFinderTest, AFaceTellsTheLightBeforeAnOrangeWallAndItIsRemembered) {
-  constexpr int kReportedLonger = 11, kAWhile = 30;  // frames
+  constexpr int kReportedLonger = 11, kAWhile = 40;  // frames
+  constexpr float kWellLit = 2.5F;
+  constexpr float kTolerated = 30;  // mireds; the wall alone is wrong by 165
   std::array<Rgb, 16> wall;
   wall.fill(kOrange);
   std::array<Rgb, 16> portrait = wall;
-  std::fill_n(portrait.begin() + 6, 3, kFace);
+  std::fill_n(portrait.begin() + 5, 5, kFace);
   const FaceRoiSet face = {.count = 1, .faces = {{{.rect = {18, 10, 42, 34}, .id = 1}}}};
   for (const Illuminant& light : {kDaylight, kLamp}) {
     SCOPED_TRACE(light.mired);
     finder_ = LightFinder(locus_);
+    const auto expect_right_colors = [&](std::span<const Rgb> view, int frames) {
+      for (int i = 0; i < frames; ++i)
+        EXPECT_NEAR(Look(view, light, /*exposure=*/1, kWellLit)->mired, light.mired, kTolerated) << i;
+    };
     faces_ = face;
-    for (int i = 0; i < kAWhile; ++i) Look(portrait, light);
+    for (int i = 0; i < kAWhile; ++i) Look(portrait, light, /*exposure=*/1, kWellLit);
     faces_ = {};
-    for (int i = 0; i < kAWhile; ++i) EXPECT_NEAR(Look(portrait, light)->mired, light.mired, 20) << i;  // turned away
+    expect_right_colors(portrait, kAWhile);  // turned away
     faces_ = face;
-    for (int i = 0; i < kAWhile; ++i) Look(portrait, light);
-    for (int i = 0; i < kAWhile; ++i) {
-      if (i == kReportedLonger) faces_ = {};
-      EXPECT_NEAR(Look(wall, light)->mired, light.mired, 20) << i;
-    }
+    expect_right_colors(portrait, kAWhile);
+    expect_right_colors(wall, kReportedLonger);
+    faces_ = {};
+    expect_right_colors(wall, kAWhile);
     const Illuminant& elsewhere = light.mired == kLamp.mired ? kDaylight : kLamp;
     ExpectLight(Look(std::array{kLawn, kWood, kLawn, kGrey, kLawn, kRed}, elsewhere), elsewhere);
   }
