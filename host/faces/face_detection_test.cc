@@ -34,8 +34,8 @@ void ExpectFaceWhereShown(const Photo& photo, const Camera& camera) {
 
   const std::vector<int32_t> face = FacesOf(photo);
   ASSERT_EQ(face.size(), 4u) << "frame " << photo.number;
-  EXPECT_NEAR((face[0] + face[2]) / 2., x, 0.03 * width);
-  EXPECT_NEAR((face[1] + face[3]) / 2., y + 0.06 * shown.height * shown_height, 0.03 * width);
+  EXPECT_NEAR((face[0] + face[2]) / 2., x, 0.02 * width);
+  EXPECT_NEAR((face[1] + face[3]) / 2., y, 0.02 * width);
   EXPECT_NEAR(face[2] - face[0], face[3] - face[1], 2);
   EXPECT_NEAR(face[2] - face[0], shown.width * width, 0.03 * width);
 }

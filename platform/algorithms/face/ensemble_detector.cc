@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "platform/algorithms/face/frontal/frontal_faces.h"
@@ -16,10 +17,26 @@ constexpr float kMargin = 1.f / 3;  // of the face, on each side
 // Of a frontal face, as fractions of the square from its brows to its chin: eyes, nose, mouth and ears.
 constexpr float kLandmarks[][2] = {{0.3f, 0.27f}, {0.7f, 0.27f}, {0.5f, 0.5f}, {0.5f, 0.75f}, {0, 0.35f}, {1, 0.35f}};
 
-// A search takes ten times as long as a look around a known face. Every other one is for small faces: it enlarges a
-// quarter of the picture, another one each time.
-constexpr int kImagesPerSearch = 4;
-constexpr float kEnlargement = 2;
+// A search for new faces is spread over images, since all of it at once would hold up a frame. A step looks for some
+// sizes in the whole picture, or in one of the bands that it is cut into.
+constexpr int kImagesPerStep = 2;
+struct SearchStep {
+  float least_side;  // pixels
+  int sizes;
+  int bands = 1;
+  int band = 0;
+};
+
+// They take about as long as one another.
+constexpr SearchStep kSearch[] = {{120, FrontalFaceFinder::kAnySize},
+                                  {40, 1, 3, 0},
+                                  {48, 2, 3, 0},
+                                  {69, 3, 2, 0},
+                                  {40, 1, 3, 1},
+                                  {48, 2, 3, 1},
+                                  {69, 3, 2, 1},
+                                  {40, 1, 3, 2},
+                                  {48, 2, 3, 2}};
 
 // Who turns away for a moment is still there, and whoever comes back to the same place soon is the same.
 constexpr int kMostMissed = 3;  // images
@@ -28,10 +45,12 @@ constexpr int kMostRemembered = 30;
 // Who is known is recognised when less sure. Noise makes nobody known.
 constexpr float kLeastConfidence = 0;
 constexpr float kLeastSmallConfidence = 0.3f;
+constexpr float kSmallSide = 80;  // pixels
 constexpr float kLeastKnownConfidence = -0.3f;
 
 // Around a known face, the picture is scaled so that the face has this size.
-constexpr float kFollowedSide = 90;    // pixels
+constexpr float kFollowedSide = 96;  // pixels
+constexpr int kFollowedSizes = 3;
 constexpr float kSurroundings = 0.3f;  // of the face, on each side
 
 // The share of what a new image says of the size, which wavers. Its place is taken as it is: videos are steadied by it,
@@ -68,7 +87,7 @@ class FrontalDetector final : public EnsembleDetector {
   bool UpdateStaticMetadata(const DetectorStaticMetadata&) override { return true; }
   bool Reset() override {
     known_.clear();
-    images_ = 0;
+    images_ = steps_ = 0;
     next_id_ = 0;
     return true;
   }
@@ -83,8 +102,10 @@ class FrontalDetector final : public EnsembleDetector {
       Follow(image, known);
       if (known.missed <= kMostRemembered && FindKnown(known.face) == nullptr) known_.push_back(known);
     }
-    if (images_ % kImagesPerSearch == 0) Search(image, images_ / kImagesPerSearch);
-    ++images_;
+    // Whoever has just vanished may be elsewhere, or larger, after the camera has zoomed.
+    const bool misses_someone = std::ranges::any_of(
+        known_, [](const KnownFace& known) { return known.missed > 0 && known.missed <= std::ssize(kSearch); });
+    if (images_++ % kImagesPerStep == 0 || misses_someone) Search(image, kSearch[steps_++ % std::size(kSearch)]);
     DetectorOutput output;
     for (const KnownFace& known : known_) {
       if (known.missed <= kMostMissed) output.faces.push_back(ToTrack(known));
@@ -101,20 +122,17 @@ class FrontalDetector final : public EnsembleDetector {
     return known == known_.end() ? nullptr : &*known;
   }
 
-  void Search(const DetectorImage& image, int number) {
-    // Whoever has just vanished may be elsewhere, or larger, after the camera has zoomed.
-    const bool misses_someone = std::ranges::any_of(
-        known_, [](const KnownFace& known) { return known.missed > 0 && known.missed <= kImagesPerSearch; });
-    if (number % 2 == 0 || misses_someone) {
-      Meet(Look(image, 0, 0, image.width, image.height, 1, kLeastConfidence));
-    } else {
-      // The quarters overlap by the least face that needs no enlargement.
-      constexpr float kReach = FrontalFaceFinder::kLeastSide / 2;
-      const float x = image.width / 2.f;
-      const float y = image.height / 2.f;
-      const float left = number & 2 ? x - kReach : 0;
-      const float top = number & 4 ? y - kReach : 0;
-      Meet(Look(image, left, top, left + x + kReach, top + y + kReach, kEnlargement, kLeastSmallConfidence));
+  void Search(const DetectorImage& image, const SearchStep& step) {
+    const float overlap = step.bands > 1 ? step.least_side * std::pow(1.2f, step.sizes - 1) : 0;
+    const float height = (image.height - overlap) / step.bands;
+    const float top = height * step.band;
+    const std::vector<FrontalFace> guesses =
+        Look(image, 0, top, image.width, top + height + overlap, FrontalFaceFinder::kLeastRoughSide / step.least_side,
+             [&](int width, int height) { return finder_.Glance(part_.data(), width, width, height, step.sizes); });
+    for (const FrontalFace& guess : guesses) {
+      if (const KnownFace* const known = FindKnown(guess); known != nullptr && known->missed == 0) continue;
+      const bool is_small = guess.side < kSmallSide;
+      Meet(LookAround(image, guess, is_small ? kLeastSmallConfidence : kLeastConfidence));
     }
   }
 
@@ -131,9 +149,7 @@ class FrontalDetector final : public EnsembleDetector {
 
   void Follow(const DetectorImage& image, KnownFace& known) {
     FrontalFace& face = known.face;
-    const float reach = face.side * (0.5f + kSurroundings);
-    const std::vector<FrontalFace> found = Look(image, face.x - reach, face.y - reach, face.x + reach, face.y + reach,
-                                                kFollowedSide / face.side, kLeastKnownConfidence);
+    const std::vector<FrontalFace> found = LookAround(image, face, kLeastKnownConfidence);
     ++known.missed;
     if (found.empty()) return;
     const FrontalFace& seen = found[0];
@@ -142,21 +158,29 @@ class FrontalDetector final : public EnsembleDetector {
     known.missed = 0;
   }
 
-  // Looks at a part of the image, as if it were larger by `scale`. The surest face comes first.
+  std::vector<FrontalFace> LookAround(const DetectorImage& image, const FrontalFace& face, float least_confidence) {
+    const float reach = face.side * (0.5f + kSurroundings);
+    return Look(image, face.x - reach, face.y - reach, face.x + reach, face.y + reach, kFollowedSide / face.side,
+                [&](int width, int height) {
+                  return finder_.Find(part_.data(), width, width, height, kFollowedSizes, least_confidence);
+                });
+  }
+
+  // Calls `find` for a part of the image, as if it were larger by `scale`. The surest face comes first.
+  template <typename Find>
   std::vector<FrontalFace> Look(const DetectorImage& image, float x0, float y0, float x1, float y1, float scale,
-                                float least_confidence) {
+                                const Find& find) {
     const int left = std::clamp<int>(x0, 0, image.width);
     const int top = std::clamp<int>(y0, 0, image.height);
     const int width = std::clamp<int>(x1, 0, image.width) - left;
     const int height = std::clamp<int>(y1, 0, image.height) - top;
     const int scaled_width = std::lround(width * scale);
     const int scaled_height = std::lround(height * scale);
-    if (std::min(scaled_width, scaled_height) < FrontalFaceFinder::kLeastSide) return {};
+    if (std::min(scaled_width, scaled_height) < 1) return {};
     part_.resize(size_t{1} * scaled_width * scaled_height);
     libyuv::ScalePlane(image.luma + ptrdiff_t{top} * image.luma_stride + left, image.luma_stride, width, height,
                        part_.data(), scaled_width, scaled_width, scaled_height, libyuv::kFilterBox);
-    std::vector<FrontalFace> faces =
-        finder_.Find(part_.data(), scaled_width, scaled_width, scaled_height, least_confidence);
+    std::vector<FrontalFace> faces = find(scaled_width, scaled_height);
     for (FrontalFace& face : faces) {
       face.x = left + face.x / scale;
       face.y = top + face.y / scale;
@@ -169,6 +193,7 @@ class FrontalDetector final : public EnsembleDetector {
   std::vector<KnownFace> known_;
   std::vector<uint8_t> part_;  // of the image
   int images_ = 0;
+  int steps_ = 0;  // of searches
   int32_t next_id_ = 0;
 };
 

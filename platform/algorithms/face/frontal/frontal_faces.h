@@ -18,18 +18,29 @@ struct FrontalFace {
 // One call at a time.
 class FrontalFaceFinder {
  public:
-  static constexpr int kLeastSide = 80;  // pixels
+  static constexpr int kLeastSide = 80;       // pixels, of what Find finds
+  static constexpr int kLeastRoughSide = 40;  // of what Glance finds
+  static constexpr int kAnySize = 1000;
 
   FrontalFaceFinder();
   ~FrontalFaceFinder();
 
-  // Of faces that overlap only the surest. Good to a hundredth of their sides.
-  std::vector<FrontalFace> Find(const uint8_t* luma, int stride, int width, int height, float least_confidence = 0);
+  // Both look for `sizes` sizes, from the least on, each larger than the one before by a fifth. Of faces that overlap
+  // they return only the surest.
+
+  // Good to a hundredth of their sides.
+  std::vector<FrontalFace> Find(const uint8_t* luma, int stride, int width, int height, int sizes = kAnySize,
+                                float least_confidence = 0);
+
+  // Where faces may be, in a quarter of the time. Find must have the last word.
+  std::vector<FrontalFace> Glance(const uint8_t* luma, int stride, int width, int height, int sizes);
 
  private:
-  struct Detector;
+  class Detector;
 
-  const std::unique_ptr<Detector> detector_;
+  // Made when they are first used, since that takes two milliseconds.
+  std::unique_ptr<Detector> thorough_;
+  std::unique_ptr<Detector> rough_;
 };
 
 }  // namespace zova::face
