@@ -10,26 +10,49 @@
 namespace rezaz::z3a {
 namespace {
 
+using zova::face::driver::DetectorOutput;
+using zova::face::driver::EnsembleDetector;
+using zova::face::driver::Track;
+
 constexpr size_t kRegions = 3;  // raw, and what two filters make of it
 
-// A look takes half as long as a frame, and what draws the eye seldom changes.
-constexpr int kImagesPerLook = 8;
+constexpr int kImagesPerLook = 4;  // what draws the eye seldom changes
 
-std::optional<RectF> FindNearest(const Image& image, const Image::MappedImage& mapped,
-                                 zova::face::FrontalFaceFinder& finder) {
-  const auto faces = finder.Find(mapped.GetPointer(0), image.format().components()[0].row_stride_bytes,
-                                 image.GetSize().width, image.GetSize().height);
-  if (faces.empty()) return std::nullopt;
-  const auto& [x, y, side, confidence] = std::ranges::max(faces, {}, &zova::face::FrontalFace::side);
-  return RectF(x - side / 2, y - side / 2, x + side / 2, y + side / 2);
+// In fractions of the array, of which the image shows `seen`.
+std::optional<NormalizedCrop> FindNearest(const Image& image, const Image::MappedImage& mapped,
+                                          const NormalizedCrop& seen, EnsembleDetector& detector) {
+  constexpr float kMargin = 1.f / 5;  // of a track's box, on each side
+  const auto [width, height] = image.GetSize();
+  const DetectorOutput found = detector.Detect({.width = width,
+                                                .height = height,
+                                                .luma = mapped.GetPointer(0),
+                                                .luma_stride = image.format().components()[0].row_stride_bytes},
+                                               {});
+  const auto get_size = [](const Track& face) { return face.x1 - face.x0; };
+  const auto nearest = std::ranges::max_element(found.faces, {}, get_size);
+  if (nearest == found.faces.end()) return std::nullopt;
+  const float size = get_size(*nearest);
+  const float x_scale = seen.width() / width;
+  const float y_scale = seen.height() / height;
+  return NormalizedCrop(seen.x() + (nearest->x0 + kMargin * size) * x_scale,
+                        seen.y() + (nearest->y0 + kMargin * size) * y_scale, (1 - 2 * kMargin) * size * x_scale,
+                        (1 - 2 * kMargin) * size * y_scale);
 }
 
-// Marks the oval in a box on a map that shows the whole image, in elements of `bits`.
-void Mark(const RectF& box, Size image, Size map, int bits, std::span<uint8_t> data) {
+// Empty or inverted when they share nothing.
+NormalizedCrop Intersect(const NormalizedCrop& a, const NormalizedCrop& b) {
+  const float left = std::max(a.x(), b.x());
+  const float top = std::max(a.y(), b.y());
+  return NormalizedCrop(left, top, std::min(a.x() + a.width(), b.x() + b.width()) - left,
+                        std::min(a.y() + a.height(), b.y() + b.height()) - top);
+}
+
+// Marks the oval in a box on a map, in elements of `bits`. The box is in fractions of the map.
+void Mark(const NormalizedCrop& box, Size map, int bits, std::span<uint8_t> data) {
   for (int y = 0; y < map.height; ++y) {
     for (int x = 0; x < map.width; ++x) {
-      const float across = ((x + 0.5f) * image.width / map.width - box.left()) / box.width();
-      const float down = ((y + 0.5f) * image.height / map.height - box.top()) / box.height();
+      const float across = ((x + 0.5f) / map.width - box.x()) / box.width();
+      const float down = ((y + 0.5f) / map.height - box.y()) / box.height();
       if (std::hypot(across - 0.5f, down - 0.5f) > 0.5f) continue;
       const int first_bit = (y * map.width + x) * bits;
       data[first_bit / 8] |= ((1 << bits) - 1) << first_bit % 8;
@@ -66,28 +89,23 @@ Status Saliency::ProcessAsyncOutputFrame(const SaliencyControllerInput& input, S
 
   const Image& image = *frame.image;
   ASSIGN_OR_RETURN(const auto picture, Image::MappedImage::Make(image));
-  const Size size = image.GetSize();
-  std::optional<RectF> face;
+  const NormalizedCrop seen = image.GetSideband().crop_region.value_or(NormalizedCrop());
+  std::optional<NormalizedCrop> face;
   {
     const platform::MutexLock lock(session->mutex);
-    if (session->images++ % kImagesPerLook == 0) session->face = FindNearest(image, *picture, session->finder);
+    if (session->images++ % kImagesPerLook == 0) session->face = FindNearest(image, *picture, seen, *session->detector);
     face = session->face;
   }
   if (!face) return OkStatus();
+  const NormalizedCrop box = Intersect(*face, seen);
+  if (box.width() <= 0 || box.height() <= 0) return OkStatus();
 
-  Mark(*face, size, data.heat_map_size(), 8, data.GetSaliencyHeatMapBuffer());
-  Mark(*face, size, data.segmentation_mask_size(), 8, data.GetSaliencySegmentationMaskBuffer());
-  Mark(*face, size, data.simplified_heat_map_size(), 4, data.GetSimplifiedSaliencyHeatMapBuffer());
-  Mark(*face, size, data.simplified_segmentation_mask_size(), 1, data.GetSimplifiedSaliencySegmentationMaskBuffer());
+  const NormalizedCrop place = face->RelativeTo(seen);
+  Mark(place, data.heat_map_size(), 8, data.GetSaliencyHeatMapBuffer());
+  Mark(place, data.segmentation_mask_size(), 8, data.GetSaliencySegmentationMaskBuffer());
+  Mark(place, data.simplified_heat_map_size(), 4, data.GetSimplifiedSaliencyHeatMapBuffer());
+  Mark(place, data.simplified_segmentation_mask_size(), 1, data.GetSimplifiedSaliencySegmentationMaskBuffer());
 
-  const NormalizedCrop seen = image.GetSideband().crop_region.value_or(NormalizedCrop());
-  const float x_scale = seen.width() / size.width;
-  const float y_scale = seen.height() / size.height;
-  const float left = std::max(face->left(), 0.f);
-  const float top = std::max(face->top(), 0.f);
-  const float width = std::min<float>(face->right(), size.width) - left;
-  const float height = std::min<float>(face->bottom(), size.height) - top;
-  const NormalizedCrop box(seen.x() + left * x_scale, seen.y() + top * y_scale, width * x_scale, height * y_scale);
   data.SetRegionsOfInterest({kRegions, {.rect = box.ToRectF(session->active_array), .weight = 1}});
   data.summary = {box.x(), box.y(), box.width(), box.height()};
   data.id = next_id_++;

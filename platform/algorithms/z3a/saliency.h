@@ -8,7 +8,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/algorithms/face/frontal/frontal_faces.h"
+#include "platform/algorithms/face/ensemble_detector.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
 
@@ -33,9 +33,10 @@ class Saliency final : public SaliencyInterface {
   struct Session {
     const Size active_array;
     platform::Mutex mutex;
-    zova::face::FrontalFaceFinder finder ABSL_GUARDED_BY(mutex);
+    const std::unique_ptr<zova::face::driver::EnsembleDetector> detector ABSL_PT_GUARDED_BY(mutex) =
+        zova::face::driver::EnsembleDetector::CreateEnsembleDetector();
     int images ABSL_GUARDED_BY(mutex) = 0;
-    std::optional<RectF> face ABSL_GUARDED_BY(mutex);  // the nearest, in pixels of the image, and maybe beyond it
+    std::optional<NormalizedCrop> face ABSL_GUARDED_BY(mutex);  // the nearest, of the array
   };
 
   platform::Mutex mutex_;

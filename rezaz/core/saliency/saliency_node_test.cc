@@ -16,7 +16,8 @@ namespace rezaz {
 namespace {
 
 constexpr Size kImageSize = {640, 480};
-constexpr FaceBox kFace = {240, 120, 160, 224};
+const NormalizedCrop kFace(0.1875f, 0.25f, 0.125f, 0.4667f);  // of the array
+const NormalizedCrop kLeftHalf(0, 0, 0.5f, 1);
 
 struct Device : ThreeADevice {
   Device() {
@@ -25,9 +26,12 @@ struct Device : ThreeADevice {
   }
 };
 
-// Shows the left half of the array.
-std::shared_ptr<Image> MakePortrait() {
-  return MakeFaceImage(kImageSize, kFace, {.crop_region = NormalizedCrop(0, 0, 0.5f, 1)});
+std::shared_ptr<Image> MakePortrait(const NormalizedCrop& shown = kLeftHalf) {
+  const RectF face = kFace.RelativeTo(shown).ToRectF(kImageSize);
+  return MakeFaceImage(kImageSize,
+                       FaceBox{static_cast<int>(face.left()), static_cast<int>(face.top()),
+                               static_cast<int>(face.width()), static_cast<int>(face.height())},
+                       {.crop_region = shown});
 }
 
 class SaliencyNodeTest : public testing::TestWithParam<int32_t> {
@@ -45,8 +49,9 @@ class SaliencyNodeTest : public testing::TestWithParam<int32_t> {
     return node;
   }
 
-  void RunBatch(SaliencyNode& node, FedNode& fed, PowerMode mode = PowerMode::kUndefined) {
-    for (int i = 0; i < GetParam(); ++i) fed.Put(node.yuv_image(), MakePortrait()).Advance(1, mode);
+  void RunBatch(SaliencyNode& node, FedNode& fed, PowerMode mode = PowerMode::kUndefined,
+                const NormalizedCrop& shown = kLeftHalf) {
+    for (int i = 0; i < GetParam(); ++i) fed.Put(node.yuv_image(), MakePortrait(shown)).Advance(1, mode);
   }
 
   Device device_;
@@ -66,20 +71,23 @@ TEST_P(SaliencyNodeTest, TellsReadersAndApplicationWhereTheEyeIsDrawnTo) {
   RunBatch(*node, fed);
   RunBatch(*node, fed, PowerMode::kStandby);
   RunBatch(*node, fed);
-  RunBatch(*node, fed, PowerMode::kNormal);
+  RunBatch(*node, fed, PowerMode::kNormal, NormalizedCrop(0.125f, 0.25f, 0.375f, 0.75f));
   const std::string skipped(GetParam(), '-');
   const std::string answered = "x" + std::string(GetParam() - 1, '-');
   EXPECT_EQ(fed.Pattern(node->saliency_data()), skipped + answered + skipped + skipped + answered);
   EXPECT_EQ(fed.Pattern(node->saliency_metadata()), fed.Pattern(node->saliency_data()));
 
-  const auto& frame = fed.Sent(node->saliency_data())[GetParam()];
-  const std::shared_ptr<SaliencyData> data = *frame->GetSharedPayload<SaliencyData>();
-  EXPECT_EQ(Fence::GetStatus(*data), OkStatus());
-  ASSERT_EQ(data->GetRegionsOfInterest().size(), 3u);
-  const Size array = device_.mode.active_array_size;
-  const RectF box = data->GetRegionsOfInterest().front().rect;
-  EXPECT_NEAR((box.left() + box.right()) / 2 / array.width, 0.25, 0.01);  // the middle of the left half
-  EXPECT_NEAR((box.top() + box.bottom()) / 2 / array.height, 0.5, 0.02);
+  std::shared_ptr<SaliencyData> data;
+  for (const int batch : {4, 1}) {
+    SCOPED_TRACE(batch);
+    data = *fed.Sent(node->saliency_data())[batch * GetParam()]->GetSharedPayload<SaliencyData>();
+    EXPECT_EQ(Fence::GetStatus(*data), OkStatus());
+    ASSERT_EQ(data->GetRegionsOfInterest().size(), 3u);
+    const Size array = device_.mode.active_array_size;
+    const RectF box = data->GetRegionsOfInterest().front().rect;
+    EXPECT_NEAR((box.left() + box.right()) / 2 / array.width, 0.25, 0.01);
+    EXPECT_NEAR((box.top() + box.bottom()) / 2 / array.height, 0.5, 0.02);
+  }
 
   const auto metadata =
       (*fed.Sent(node->saliency_metadata())[GetParam()]->GetPayload<SharedMetadataSource>())->GetMetadata();
