@@ -124,14 +124,15 @@ class BackgroundBlur : public NodeAlgorithm {
   };
 
   // Whoever turns away is missed for a while, and what the mask says of places in doubt wavers. So what is sharp
-  // changes over some frames, except in another view, where people are elsewhere.
+  // changes over some frames, and sooner where somebody moves to. In another view people are elsewhere.
   void Follow(const PeopleMask& people, float strength, const View& view) {
-    constexpr float kShare = 1.f / 4;  // of what a frame would change
+    constexpr float kSharpened = 1.f / 3;  // parts of what is left to change, in each frame
+    constexpr float kBlurred = 1.f / 6;
     const bool is_new = std::exchange(view_, view) != view;
     for (size_t i = 0; i < people.cells.size(); ++i) {
       uint8_t& cell = sharpness_.cells[i];
       const int wanted = static_cast<int>(std::lerp(255.f, people.cells[i], strength));
-      const float change = (wanted - cell) * (is_new ? 1 : kShare);
+      const float change = (wanted - cell) * (is_new ? 1 : wanted > cell ? kSharpened : kBlurred);
       cell += static_cast<int>(change > 0 ? std::ceil(change) : std::floor(change));  // or it would never arrive
     }
   }
