@@ -6,7 +6,6 @@
 #include <cmath>
 #include <optional>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "platform/algorithms/murlane/node_kind.h"
@@ -25,6 +24,7 @@ constexpr std::string_view kDepthMap = "depth_map_output";
 enum Tag : CameraMetadataTagId {
   kSensorCrop = 1,
   kFocalLengthMm = 21,
+  kStartOfExposure = 54,  // ns
   kFaceRects = 66,
 };
 
@@ -111,7 +111,7 @@ class BackgroundBlur : public NodeAlgorithm {
     if (crop.size() == 4 && crop[2] > 0) view.shown = Area(crop[0], crop[1], crop[2], crop[3]);
     const PeopleMask people = MarkPeople(*output, faces, view.shown);
     if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) people.ScaleTo(*map);  // near is bright
-    Follow(people, GetStrength(faces, view.shown), view);
+    Follow(people, GetStrength(faces, view.shown), view, inputs.data.GetFirst<int64_t>(kStartOfExposure).value_or(0));
     if (std::ranges::min(sharpness_.cells) < 255) BlurBehind(sharpness_, *output);
   }
 
@@ -124,11 +124,15 @@ class BackgroundBlur : public NodeAlgorithm {
   };
 
   // Whoever turns away is missed for a while, and what the mask says of places in doubt wavers. So what is sharp
-  // changes over some frames, and sooner where somebody moves to. In another view people are elsewhere.
-  void Follow(const PeopleMask& people, float strength, const View& view) {
+  // changes over some frames, and sooner where somebody moves to. In another view, or after a pause, people are
+  // elsewhere.
+  void Follow(const PeopleMask& people, float strength, const View& view, int64_t time) {
     constexpr float kSharpened = 1.f / 3;  // parts of what is left to change, in each frame
     constexpr float kBlurred = 1.f / 6;
-    const bool is_new = std::exchange(view_, view) != view;
+    constexpr int64_t kPause = 1'000'000'000;  // ns
+    const bool is_new = view_ != view || time - time_ > kPause;
+    view_ = view;
+    time_ = time;
     for (size_t i = 0; i < people.cells.size(); ++i) {
       uint8_t& cell = sharpness_.cells[i];
       const int wanted = static_cast<int>(std::lerp(255.f, people.cells[i], strength));
@@ -137,7 +141,10 @@ class BackgroundBlur : public NodeAlgorithm {
     }
   }
 
-  std::optional<View> view_;  // of the last frame
+  // Of the last frame.
+  std::optional<View> view_;
+  int64_t time_ = 0;
+
   PeopleMask sharpness_;
 };
 

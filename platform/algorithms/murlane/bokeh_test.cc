@@ -26,13 +26,15 @@ class Portrait {
     }
   }
 
-  // Blurs it in place, as a frame through that lens.
+  // Blurs it in place, as a frame through that lens, of which there are thirty a second.
   void PassThrough(void* node, int64_t number, bool has_face = true, float focal_length = 5) {
-    enum Tag : CameraMetadataTagId { kSensorCrop = 1, kFocalLength = 21, kFaceRects = 66 };
+    enum Tag : CameraMetadataTagId { kSensorCrop = 1, kFocalLength = 21, kStartOfExposure = 54, kFaceRects = 66 };
     constexpr int32_t kCrop[] = {400, 300, 1600, 1200};
     constexpr float kFace[] = {960, 660, 1440, 1140};
+    const int64_t start_of_exposure = number * 33'333'333;
     EXPECT_TRUE(SendDataToMurNode(node, kSensorCrop, MetadataType::Int32, 4, 0, number, kCrop));
     EXPECT_TRUE(SendDataToMurNode(node, kFocalLength, MetadataType::Float, 1, 0, number, &focal_length));
+    EXPECT_TRUE(SendDataToMurNode(node, kStartOfExposure, MetadataType::Int64, 1, 0, number, &start_of_exposure));
     if (has_face) EXPECT_TRUE(SendDataToMurNode(node, kFaceRects, MetadataType::Float, 4, 0, number, kFace));
     const MurFrame frame = Describe();
     EXPECT_TRUE(MurNodeBindFrame(node, "yuv_primary", number, &frame));
@@ -99,7 +101,7 @@ TEST_F(VideoBokehNodeTest, StripesMergeWithEachOtherButNotWithThePerson) {
   }
 }
 
-TEST_F(VideoBokehNodeTest, TheBlurFadesInAndOutWithTheFaceUnlessTheLensChanges) {
+TEST_F(VideoBokehNodeTest, TheBlurFadesInAndOutWithTheFaceButNotAfterAPauseOrWithAnotherLens) {
   int64_t number = 0;
   const auto get_unevenness = [&](bool has_face, float focal_length) {
     Portrait portrait(480);
@@ -120,6 +122,8 @@ TEST_F(VideoBokehNodeTest, TheBlurFadesInAndOutWithTheFaceUnlessTheLensChanges) 
   }
   EXPECT_LE(get_unevenness(true, kOtherLens), kMostBlurred);
   EXPECT_EQ(get_unevenness(false, kLens), kSharp);
+  number += 60;
+  EXPECT_LE(get_unevenness(true, kLens), kMostBlurred);
 }
 
 }  // namespace
