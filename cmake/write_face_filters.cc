@@ -1,5 +1,5 @@
-// Writes the filters of dlib's face detector to a header, as the table kFaceFilters. kRoughFaceFilters are simpler ones,
-// which take half the time.
+// Writes the filters of dlib's face detector to a header, as the table kFaceFilters. kRoughFaceFilters are simpler
+// ones, which take half the time.
 #include "platform/algorithms/face/frontal/dlib_without_lapack.h"
 
 #include <dlib/image_processing/frontal_face_detector.h>

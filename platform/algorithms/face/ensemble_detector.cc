@@ -44,13 +44,14 @@ constexpr int kMostRemembered = 30;
 
 // Who is known is recognised when less sure. Noise makes nobody known.
 constexpr float kLeastConfidence = 0;
-constexpr float kLeastSmallConfidence = 0.3f;
+constexpr float kLeastSmallConfidence = 0.4f;
 constexpr float kSmallSide = 80;  // pixels
 constexpr float kLeastKnownConfidence = -0.3f;
 
 // Around a known face, the picture is scaled so that the face has this size.
 constexpr float kFollowedSide = 96;  // pixels
 constexpr int kFollowedSizes = 3;
+constexpr float kHalfCell = 4;
 constexpr float kSurroundings = 0.3f;  // of the face, on each side
 
 // The share of what a new image says of the size, which wavers. Its place is taken as it is: videos are steadied by it,
@@ -62,6 +63,12 @@ struct KnownFace {
   FrontalFace face;
   int missed = 0;
 };
+
+// A part of a face may look like a smaller one.
+bool HaveSameSize(const FrontalFace& a, const FrontalFace& b) {
+  constexpr float kMostRatio = 1.3f;
+  return a.side < kMostRatio * b.side && b.side < kMostRatio * a.side;
+}
 
 Track ToTrack(const KnownFace& known) {
   const auto& [x, y, side, confidence] = known.face;
@@ -128,9 +135,10 @@ class FrontalDetector final : public EnsembleDetector {
     const float top = height * step.band;
     const std::vector<FrontalFace> guesses =
         Look(image, 0, top, image.width, top + height + overlap, FrontalFaceFinder::kLeastRoughSide / step.least_side,
-             [&](int width, int height) { return finder_.Glance(part_.data(), width, width, height, step.sizes); });
+             [&](int width, int height) { return finder_.Glance(part_.data(), width, height, step.sizes); });
     for (const FrontalFace& guess : guesses) {
-      if (const KnownFace* const known = FindKnown(guess); known != nullptr && known->missed == 0) continue;
+      const KnownFace* const known = FindKnown(guess);
+      if (known != nullptr && known->missed == 0 && HaveSameSize(known->face, guess)) continue;
       const bool is_small = guess.side < kSmallSide;
       Meet(LookAround(image, guess, is_small ? kLeastSmallConfidence : kLeastConfidence));
     }
@@ -141,7 +149,7 @@ class FrontalDetector final : public EnsembleDetector {
       KnownFace* const known = FindKnown(face);
       if (known == nullptr) {
         known_.push_back({next_id_++, face});
-      } else if (known->missed > 0) {
+      } else if (known->missed > 0 || face.confidence > known->face.confidence) {
         *known = {known->id, face};
       }
     }
@@ -160,9 +168,11 @@ class FrontalDetector final : public EnsembleDetector {
 
   std::vector<FrontalFace> LookAround(const DetectorImage& image, const FrontalFace& face, float least_confidence) {
     const float reach = face.side * (0.5f + kSurroundings);
-    return Look(image, face.x - reach, face.y - reach, face.x + reach, face.y + reach, kFollowedSide / face.side,
+    // The finder's places err to one side, and to the other one if the picture starts half a cell of its grid later.
+    const float start = images_ % 2 * kHalfCell * face.side / kFollowedSide - reach;
+    return Look(image, face.x + start, face.y + start, face.x + reach, face.y + reach, kFollowedSide / face.side,
                 [&](int width, int height) {
-                  return finder_.Find(part_.data(), width, width, height, kFollowedSizes, least_confidence);
+                  return finder_.Find(part_.data(), width, height, kFollowedSizes, least_confidence);
                 });
   }
 

@@ -1,6 +1,7 @@
 #include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 
 #include <atomic>
+#include <cmath>
 #include <latch>
 
 #include "gmock/gmock.h"
@@ -64,6 +65,30 @@ TEST(EnsembleFaceDetectionControllerTest, FindsTheFaceInEveryWay) {
         EXPECT_EQ(face.uncovered_rectangle, face.rectangle);
         EXPECT_EQ(face.landmarks.size(), 6u);
       }
+    }
+  }
+}
+
+// The search is spread over images.
+TEST(EnsembleFaceDetectionControllerTest, FindsAFaceOfAnySizeAnywhereInHalfASecond) {
+  const platform::ScopedProperty never_late("vendor.camera.debug.enable_face_detection_worker_thread", "false");
+  EnsembleFaceDetectionController controller({.use_thread_pool = false});
+  for (const int width : {40, 60, 85, 130, 200, 300}) {
+    const int height = width * 4 / 3;
+    const int hair = width / 8;
+    for (const auto& [across, down] : {std::pair(0.f, 0.f), {1.f, 0.f}, {0.5f, 0.4f}, {0.f, 1.f}, {1.f, 1.f}}) {
+      const FaceBox face = {static_cast<int>(std::lerp(hair, kImageSize.width - width - hair, across)),
+                            static_cast<int>(std::lerp(hair, kImageSize.height - height - hair, down)), width, height};
+      SCOPED_TRACE(testing::Message() << width << " pixels wide, at " << face.left << ", " << face.top);
+      const auto context = *controller.AcquireContext(SessionOf());
+      const auto image = MakeFaceImage(kImageSize, face);
+      std::vector<rezaz_api::DetectedFace> faces;
+      for (int64_t frame = 0; frame < 18 && faces.empty(); ++frame) {
+        faces = (*context->Process({.frame_number = frame, .image = image}))->faces;
+      }
+      ASSERT_EQ(faces.size(), 1u);
+      EXPECT_NEAR(faces[0].rectangle.width(), width, 0.2 * width);
+      EXPECT_NEAR((faces[0].rectangle.left() + faces[0].rectangle.right()) / 2, face.left + width / 2., 0.1 * width);
     }
   }
 }

@@ -6,9 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <functional>
-#include <span>
 #include <utility>
 
 #include "platform/algorithms/face/frontal/face_filters.h"
@@ -22,10 +20,10 @@ using Scanner = dlib::scan_fhog_pyramid<dlib::pyramid_down<6>>;
 // step comes. So the mean of all steps that see the same face, by how sure they are, says more precisely where it is.
 constexpr double kReach = 0.8;     // how much less sure a step may be
 constexpr double kSameFace = 0.4;  // the shared part of both squares
-constexpr double kOverlap = 0.2;
+constexpr double kOverlap = 0.2;   // of faces behind one another
 
 // What it takes to be worth a thorough look.
-constexpr double kLeastRoughConfidence = -0.8;
+constexpr double kLeastRoughConfidence = -0.9;
 
 struct Step {
   double confidence;
@@ -51,9 +49,9 @@ class FrontalFaceFinder::Detector {
   }
 
   // The surest first.
-  std::vector<Step> Detect(const uint8_t* luma, int stride, int width, int height, int sizes, double least_confidence) {
+  std::vector<Step> Detect(const uint8_t* luma, int width, int height, int sizes, double least_confidence) {
     image_.set_size(height, width);
-    for (int y = 0; y < height; ++y) std::memcpy(&image_[y][0], luma + ptrdiff_t{y} * stride, width);
+    std::copy_n(luma, size_t{1} * width * height, image_.begin());
     scanner_.set_max_pyramid_levels(sizes);
     scanner_.load(image_);
     std::vector<Step> steps;
@@ -74,8 +72,8 @@ class FrontalFaceFinder::Detector {
 
 namespace {
 
-// Of squares that overlap only the surest, each as the mean of the steps around it.
-std::vector<FrontalFace> Merge(const std::vector<Step>& steps, double least_confidence) {
+// Of squares that share more than `most_shared` only the surest, each as the mean of the steps around it.
+std::vector<FrontalFace> Merge(const std::vector<Step>& steps, double least_confidence, double most_shared) {
   std::vector<FrontalFace> faces;
   std::vector<dlib::rectangle> taken;
   for (const Step& best : steps) {
@@ -83,7 +81,7 @@ std::vector<FrontalFace> Merge(const std::vector<Step>& steps, double least_conf
     const auto overlap = [&best](const dlib::rectangle& other) {
       return box_intersection_over_union(best.square, other);
     };
-    if (std::ranges::any_of(taken, [&](const auto& other) { return overlap(other) > kOverlap; })) continue;
+    if (std::ranges::any_of(taken, [&](const auto& other) { return overlap(other) > most_shared; })) continue;
     taken.push_back(best.square);
     double sum = 0, x = 0, y = 0, size = 0;
     for (const auto& [confidence, square] : steps) {
@@ -105,17 +103,17 @@ std::vector<FrontalFace> Merge(const std::vector<Step>& steps, double least_conf
 FrontalFaceFinder::FrontalFaceFinder() = default;
 FrontalFaceFinder::~FrontalFaceFinder() = default;
 
-std::vector<FrontalFace> FrontalFaceFinder::Find(const uint8_t* luma, int stride, int width, int height, int sizes,
+std::vector<FrontalFace> FrontalFaceFinder::Find(const uint8_t* luma, int width, int height, int sizes,
                                                  float least_confidence) {
   if (std::min(width, height) < kLeastSide) return {};
   if (thorough_ == nullptr) thorough_ = std::make_unique<Detector>(kFaceFilters, kLeastSide);
-  return Merge(thorough_->Detect(luma, stride, width, height, sizes, least_confidence - kReach), least_confidence);
+  return Merge(thorough_->Detect(luma, width, height, sizes, least_confidence - kReach), least_confidence, kOverlap);
 }
 
-std::vector<FrontalFace> FrontalFaceFinder::Glance(const uint8_t* luma, int stride, int width, int height, int sizes) {
+std::vector<FrontalFace> FrontalFaceFinder::Glance(const uint8_t* luma, int width, int height, int sizes) {
   if (std::min(width, height) < kLeastRoughSide) return {};
   if (rough_ == nullptr) rough_ = std::make_unique<Detector>(kRoughFaceFilters, kLeastRoughSide);
-  return Merge(rough_->Detect(luma, stride, width, height, sizes, kLeastRoughConfidence), kLeastRoughConfidence);
+  return Merge(rough_->Detect(luma, width, height, sizes, kLeastRoughConfidence), kLeastRoughConfidence, kSameFace);
 }
 
 }  // namespace zova::face

@@ -25,15 +25,15 @@ class FrontalFaceFinder {
   FrontalFaceFinder();
   ~FrontalFaceFinder();
 
-  // Both look for `sizes` sizes, from the least on, each larger than the one before by a fifth. Of faces that overlap
-  // they return only the surest.
+  // Both look for `sizes` sizes, from the least on, each larger than the one before by a fifth. The rows of
+  // `luma` have no gap between them.
 
-  // Good to a hundredth of their sides.
-  std::vector<FrontalFace> Find(const uint8_t* luma, int stride, int width, int height, int sizes = kAnySize,
-                                float least_confidence = 0);
+  // Of faces that overlap only the surest. Good to a hundredth of their sides.
+  std::vector<FrontalFace> Find(const uint8_t* luma, int width, int height, int sizes, float least_confidence);
 
-  // Where faces may be, in a quarter of the time. Find must have the last word.
-  std::vector<FrontalFace> Glance(const uint8_t* luma, int stride, int width, int height, int sizes);
+  // Where faces may be, in a quarter of the time. Find must have the last word, also on
+  // which of two that overlap it is.
+  std::vector<FrontalFace> Glance(const uint8_t* luma, int width, int height, int sizes);
 
  private:
   class Detector;
