@@ -41,11 +41,11 @@ constexpr double kUnaimedError = 1;
 // its green is at 80 % of full scale, and multiply that exposure by what the sensor reports.
 constexpr double kWhiteInUnitLight = 200;
 
-// The level, of 15 bits, of the darkest faces in good photos.
-constexpr double kDarkFace = 4600;
+// The level, of 15 bits, that faces usually have in good photos. One that is darker may be so only because all is.
+constexpr double kUsualFace = 8500;
 
-// The light may change after people have gone. Each frame leaves this of what their faces told.
-constexpr double kFacesKept = 0.995;
+// The light may change after people have gone. Each frame leaves this of the exposure that their faces needed.
+constexpr double kFacesKept = 0.999;
 
 constexpr double kWhiteStep = 0.2;  // of the way to where white things are white, in each frame of a steady scene
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
@@ -371,8 +371,9 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
 }
 
 // White and grey things look alike in a picture. But a grey one needs more exposure than a white one would in the light
-// that falls on the phone. Where no sensor tells that, a face that is too dark does, and without one the picture stays
-// as it is. While exposure is on its way, so is this, and the picture keeps its brightness.
+// that falls on the phone. Where no sensor tells that, a dark face does, unless the user cares for something else, and
+// without one the picture stays as it is. While exposure is on its way, so is this, and the picture keeps its
+// brightness.
 void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const MeterReading& reading,
                                const Request& request, const AmbientLightData& data) {
   Scene& scene = session_->scene;
@@ -391,15 +392,16 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
   } else {
     scene.white_by_light = 0;
   }
-  std::optional<double> by_faces;
-  if (reading.face_level) by_faces = std::log2(measured_total * kDarkFace / *reading.face_level / usual_total);
-  scene.white_by_faces.Change([](double& stops) { stops *= kFacesKept; });
-  scene.white_by_faces.Follow(by_faces);
+  std::optional<double> total_for_faces;
+  if (reading.face_level) total_for_faces = measured_total * kUsualFace / *reading.face_level;
+  scene.total_for_faces.Change([](double& total) { total *= kFacesKept; });
+  scene.total_for_faces.Follow(total_for_faces);
+  const double white_by_faces =
+      reading.is_touched ? 0 : std::log2(scene.total_for_faces.value().value_or(usual_total) / usual_total);
   const auto& [least, most] = reading.missing_white;
   // What compensation washes out stays as light as it was.
   const double by_picture = shot.compensation > 0 ? std::clamp(scene.missing_white, least, most) : most;
-  const double wanted =
-      std::min(by_picture, std::max(light ? scene.white_by_light : scene.white_by_faces.value().value_or(0), 0.0));
+  const double wanted = std::min(by_picture, std::max(light ? scene.white_by_light : white_by_faces, 0.0));
   scene.missing_white = std::lerp(scene.missing_white, wanted, scene.loop.has_arrived() ? kWhiteStep : 1);
 }
 

@@ -141,18 +141,22 @@ TEST(AutoExposureTest, ADarkFaceTellsThatAWallIsWhiteWhereNoSensorDoes) {
   constexpr RectF kFace(0.25F, 0.17F, 0.75F, 0.83F);
   camera.head = kFace;
   show(kGrey, kPale);
-  EXPECT_NEAR(look(60), 0, 0.01);
+  EXPECT_NEAR(look(60), 0, 0.05);
   show(kWhite, kDark);
   const double missing = look(60);
   EXPECT_GT(missing, 0.7);
+  camera.touched = RectF(0, 0, 0.2F, 0.2F);
+  EXPECT_NEAR(look(60), 0, 0.05) << "touched";
+  camera.touched.reset();
+  EXPECT_NEAR(look(60), missing, 0.05);
   camera.head.reset();
-  EXPECT_NEAR(look(30), missing, 0.3) << "turned away";
+  EXPECT_NEAR(look(90), missing, 0.3) << "turned away";
   camera.head = kFace;
   look(60);
   show(kWhite, 1);
   EXPECT_NEAR(look(kReportedLonger), missing, 0.3);
   camera.head.reset();
-  EXPECT_NEAR(look(30), missing, 0.3) << "gone";
+  EXPECT_NEAR(look(90), missing, 0.3) << "gone";
 
   camera.head = kFace;
   camera.ambient_light = 1;

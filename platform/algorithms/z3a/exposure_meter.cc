@@ -43,7 +43,10 @@ constexpr double kDarkestLevel = 2828;
 constexpr double kFullScale = 32768;
 
 // The level of the lightest faces in good photos. Before a dark room they would be washed out.
-constexpr double kPaleFace = 0.28 * kFullScale;
+constexpr double kPaleFace = 0.34 * kFullScale;
+
+// Of the picture. One that is smaller may be on a poster or a screen.
+constexpr float kSmallFace = 0.01F;
 
 double LevelFor(double white_share) {
   return std::clamp(kGreyLevel * std::cbrt(kToleratedWhite / std::max(white_share, kToleratedWhite)), kDarkestLevel,
@@ -230,7 +233,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count)) {
       if (Area(head.rect) == 0) continue;  // it is not in the picture
       heads.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
-      if (!head.turned_away) faces.Add(measure_in_crop(head.skin()), 1);
+      if (!head.turned_away && Area(head.rect) > kSmallFace) faces.Add(measure_in_crop(head.skin()), 1);
     }
   }
 
@@ -259,6 +262,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   };
   MeterReading reading = {.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
                           .picture_level = std::max(1.0 * all.sum / all.count, 1.0),
+                          .is_touched = touched.has_value(),
                           .least_shortfall = find_shortfall([](double) { return 1; }),
                           .most_shortfall = find_shortfall([](double) { return 0; })};
   if (faces.count > 0) reading.face_level = std::max(1.0 * faces.sum / faces.count, 1.0);

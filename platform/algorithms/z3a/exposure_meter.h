@@ -23,6 +23,7 @@ struct MeterReading {
   double picture_level = 0;  // of all
 
   std::optional<double> face_level;  // of the faces in view, at least 1
+  bool is_touched = false;           // something that the user wants to see well
 
   // The frame should have been brighter by something between these, in stops, whatever compensation is asked for. The
   // meter asks how the picture would look with other exposures, so it hardly matters which one the frame had: all want

@@ -5,17 +5,28 @@
 namespace rezaz::z3a {
 
 // What the skin of faces tells, remembered when they have gone. For a third of a second, those who have left are still
-// reported, where something else is by then. So it counts half a second after it was seen, if faces still are.
+// reported, where something else is by then. So it counts half a second after it was seen, if faces still are; only the
+// first faces count at once.
 template <typename T>
 class LastingSkin {
  public:
   // The next frame tells `latest`, or nothing where it has no face.
   void Follow(const std::optional<T>& latest) {
     constexpr int kFrames = 15;
+    if (is_first_) value_ = latest;
     if (latest && next_ && ++age_ < kFrames) return;
-    if (latest && next_) value_ = next_;
+    if (latest && next_) {
+      value_ = next_;
+      is_first_ = false;
+    }
     next_ = latest;
     age_ = 0;
+  }
+
+  // Somebody may just have left.
+  void Forget() {
+    *this = {};
+    is_first_ = false;
   }
 
   void Change(auto change) {
@@ -30,6 +41,7 @@ class LastingSkin {
   std::optional<T> value_;
   std::optional<T> next_;  // will count at the age of so many frames
   int age_ = 0;
+  bool is_first_ = true;  // nobody has been in view for that long
 };
 
 }  // namespace rezaz::z3a

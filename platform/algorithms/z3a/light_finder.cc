@@ -147,7 +147,7 @@ float Commonness(const Illuminant& distance) {
 // Dark skin has more of the same colour than pale skin.
 float SkinLikeness(const Illuminant& distance) {
   constexpr Illuminant kPale = {.mired = 60, .green = -0.12F};
-  constexpr Illuminant kDark = {.mired = 150, .green = -0.27F};
+  constexpr Illuminant kDark = {.mired = 180, .green = -0.31F};
   constexpr Illuminant kSpread = {.mired = 25, .green = 0.04F};
   const float darkness = std::clamp((distance.mired - kPale.mired) / (kDark.mired - kPale.mired), 0.0F, 1.0F);
   const Illuminant skin = {std::lerp(kPale.mired, kDark.mired, darkness),
@@ -387,6 +387,8 @@ std::optional<LightFinder::Skin> LightFinder::FindSkin(const View& view, const P
   constexpr float kLarge = 0.015F;  // of the view; a small one may be on a poster or a screen
   constexpr float kChance = 0.1F;   // so much of a face may look like skin under any light
   constexpr float kTrustInSkin = 4;
+  // In light of several colours, as of neon signs, no single one makes skin of a face, which tells nothing then.
+  constexpr float kMixed = 0.25F, kPlain = 0.4F;
   std::vector<Color> colors;
   float area = 0;
   float light = 0;
@@ -404,8 +406,11 @@ std::optional<LightFinder::Skin> LightFinder::FindSkin(const View& view, const P
   if (colors.empty()) return std::nullopt;
   static const Table kSkinLikeness(SkinLikeness);
   const float view_area = 1.0F * stats.num_regions * stats.cell_width * stats.cell_height;
-  const float trust = kTrustInSkin * std::min(area / (kLarge * view_area), 1.0F);
   Skin skin = {.evidence = Average(Count(colors, &Color::weight, light), kSkinLikeness)};
+  float most_alike = 0;
+  ForEachLight(skin.evidence, [&](const Illuminant&, float& likeness) { most_alike = std::max(most_alike, likeness); });
+  const float trust = kTrustInSkin * std::min(area / (kLarge * view_area), 1.0F) *
+                      std::clamp((most_alike - kMixed) / (kPlain - kMixed), 0.0F, 1.0F);
   ForEachLight(skin.evidence, [&](const Illuminant&, float& odds) { odds = trust * std::log(kChance + odds); });
   for (const Color& color : colors) {
     skin.grey_under.mired += color.weight / light * color.grey_under.mired;
@@ -616,8 +621,8 @@ void LightFinder::NoticeChange(const View& view, const Histogram& colors, const 
     memory_.doubt = FindVariety(landmarks_);
     // Faces that look as before are lit as before.
     const std::optional<Skin>& known = skin_.value();
-    if (!skin || !known || !IsLike(*skin, *known)) skin_ = {};
-    with_faces_ = {};
+    if (!skin || !known || !IsLike(*skin, *known)) skin_.Forget();
+    with_faces_.Forget();
   } else if (view_) {
     return;
   }
