@@ -44,7 +44,7 @@ constexpr int kMostRemembered = 30;
 
 // Who is known is recognised when less sure. Noise makes nobody known.
 constexpr float kLeastConfidence = 0;
-constexpr float kLeastSmallConfidence = 0.4f;
+constexpr float kLeastSmallConfidence = 0.6f;
 constexpr float kSmallSide = 80;  // pixels
 constexpr float kLeastKnownConfidence = -0.3f;
 
@@ -139,8 +139,14 @@ class FrontalDetector final : public EnsembleDetector {
     for (const FrontalFace& guess : guesses) {
       const KnownFace* const known = FindKnown(guess);
       if (known != nullptr && known->missed == 0 && HaveSameSize(known->face, guess)) continue;
-      const bool is_small = guess.side < kSmallSide;
-      Meet(LookAround(image, guess, is_small ? kLeastSmallConfidence : kLeastConfidence));
+      const float least_confidence = guess.side < kSmallSide ? kLeastSmallConfidence : kLeastConfidence;
+      // How sure the finder is wavers with the scale.
+      for (const float ratio : {1.f, 0.9f, 1.12f}) {
+        const std::vector<FrontalFace> found =
+            LookAround(image, {guess.x, guess.y, ratio * guess.side}, least_confidence);
+        Meet(found);
+        if (!found.empty()) break;
+      }
     }
   }
 
