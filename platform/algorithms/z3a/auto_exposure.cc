@@ -41,9 +41,6 @@ constexpr double kUnaimedError = 1;
 // its green is at 80 % of full scale, and multiply that exposure by what the sensor reports.
 constexpr double kWhiteInUnitLight = 200;
 
-// The level, of 15 bits, that faces usually have in good photos. One that is darker may be so only because all is.
-constexpr double kUsualFace = 8500;
-
 // The light may change after people have gone. Each frame leaves this of the exposure that their faces needed.
 constexpr double kFacesKept = 0.999;
 
@@ -393,7 +390,7 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
     scene.white_by_light = 0;
   }
   std::optional<double> total_for_faces;
-  if (reading.face_level) total_for_faces = measured_total * kUsualFace / *reading.face_level;
+  if (reading.lightest_skin) total_for_faces = measured_total * kLightestSkin / *reading.lightest_skin;
   scene.total_for_faces.Change([](double& total) { total *= kFacesKept; });
   scene.total_for_faces.Follow(total_for_faces);
   const double white_by_faces =

@@ -126,8 +126,8 @@ TEST(AutoExposureTest, WhiteWallsAreShownWhiteAndGreyOnesGrey) {
 // It would be too dark before a grey one. Whoever leaves is still reported for a while.
 TEST(AutoExposureTest, ADarkFaceTellsThatAWallIsWhiteWhereNoSensorDoes) {
   constexpr float kWhite = 1.2F, kGrey = 0.25F;
-  constexpr float kDark = 0.1F, kPale = 1.5F;  // compared with the wall
-  constexpr int kReportedLonger = 11;          // frames
+  constexpr float kDark = 0.1F, kPale = 3;  // compared with the wall
+  constexpr int kReportedLonger = 11;       // frames
   Camera camera;
   const auto show = [&](float wall, float face) {
     camera.view = [=](float column, float row) {
@@ -162,6 +162,19 @@ TEST(AutoExposureTest, ADarkFaceTellsThatAWallIsWhiteWhereNoSensorDoes) {
   camera.ambient_light = 1;
   show(kGrey, kDark);
   EXPECT_NEAR(look(60), 0, 0.1) << "a sensor tells that it is grey";
+}
+
+TEST(AutoExposureTest, AFaceIsNotWashedOutBeforeADarkRoom) {
+  Camera camera;
+  const auto is_lit = [](float column, float row) { return column >= 4 && column < 5 && row >= 2 && row < 4; };
+  camera.head = RectF(0.25F, 0.17F, 0.75F, 0.83F);
+  for (const float skin : {0.1F, 0.5F}) {  // but for the lit part, which shines
+    camera.view = [=](float column, float row) {
+      return is_lit(column, row) ? 0.6F : column >= 3 && column < 5 && row >= 2 && row < 4 ? skin : 0.005F;
+    };
+    const double level = camera.Run(60).total * 0.6 * 6000 / 55;
+    EXPECT_NEAR(level / kLightestSkin, 0.8, 0.1) << skin;
+  }
 }
 
 // Tone mapping makes up for what exposure takes away, at the same time.

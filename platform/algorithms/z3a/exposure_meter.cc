@@ -42,8 +42,8 @@ constexpr double kDarkestLevel = 2828;
 
 constexpr double kFullScale = 32768;
 
-// The level of the lightest faces in good photos. Before a dark room they would be washed out.
-constexpr double kPaleFace = 0.34 * kFullScale;
+// Nearer to where it is washed out, skin would not tell how light it is. Tone mapping adds the rest.
+constexpr double kMostSkin = 0.8 * kLightestSkin;
 
 // Of the picture. One that is smaller may be on a poster or a screen.
 constexpr float kSmallFace = 0.01F;
@@ -161,6 +161,8 @@ struct Light {
     return gain * sum + (gain < 1 ? staying : 1) * (1 - gain) * washed_out_sum;
   }
 
+  double mean() const { return 1.0 * sum / std::max<uint64_t>(count, 1); }
+
   uint64_t sum = 0;
   uint64_t washed_out_sum = 0;
   uint64_t count = 0;
@@ -216,24 +218,30 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     });
     return light;
   };
-  const auto measure_in_crop = [&](const RectF& part) {
+  const auto find_in_crop = [&](const RectF& part) {
     const RectF& crop = input.final_crop_window;
-    return measure({*stats,
-                    {crop.left() + part.left() * crop.width(), crop.top() + part.top() * crop.height(),
-                     crop.left() + part.right() * crop.width(), crop.top() + part.bottom() * crop.height()}});
+    return Cells(*stats, {crop.left() + part.left() * crop.width(), crop.top() + part.top() * crop.height(),
+                          crop.left() + part.right() * crop.width(), crop.top() + part.bottom() * crop.height()});
   };
   std::optional<RectF> touched;
   if (input.touch_roi && input.touch_roi->enabled) touched = input.touch_roi->roi;
   const Light all = measure({*stats, shown});
-  const Light light = touched ? measure_in_crop(*touched) : all;
+  const Light light = touched ? measure(find_in_crop(*touched)) : all;
   if (light.count == 0 || all.count == 0) return std::nullopt;
   Light heads;
-  Light faces;
+  Light lightest_skin;
   if (input.heads) {
     for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count)) {
       if (Area(head.rect) == 0) continue;  // it is not in the picture
-      heads.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
-      if (!head.turned_away && Area(head.rect) > kSmallFace) faces.Add(measure_in_crop(head.skin()), 1);
+      heads.Add(measure(find_in_crop(head.rect)), kSubjectWeight - 1);
+      if (head.turned_away || Area(head.rect) < kSmallFace) continue;
+      find_in_crop(head.skin()).ForEachRun([&](Span run) {
+        for (; run.begin < run.end; ++run.begin) {
+          Light cell;
+          for (const Channel& channel : channels) cell.Add(Measure(channel, {run.begin, run.begin + 1}), 1);
+          if (cell.mean() > lightest_skin.mean()) lightest_skin = cell;
+        }
+      });
     }
   }
 
@@ -249,7 +257,8 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     return FindMost([&](double gain) {
       const double staying = find_staying(gain);
       if (touched) return light.Sum(gain, staying) > kGreyLevel * light.count;
-      if (faces.Sum(gain, staying) > kPaleFace * faces.count) return true;
+      // Before a dark room, faces would be washed out.
+      if (lightest_skin.Sum(gain, staying) > kMostSkin * lightest_skin.count) return true;
       const double mean = (pixels * picture.Mean(gain, staying) + heads.Sum(gain, staying)) / (pixels + heads.count);
       // What is grey after white balance is as white in green, which is half of all pixels.
       const double white_color = std::max(red.WhiteShare(gain * white_balance.r / white_balance.g_even, staying),
@@ -265,7 +274,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
                           .is_touched = touched.has_value(),
                           .least_shortfall = find_shortfall([](double) { return 1; }),
                           .most_shortfall = find_shortfall([](double) { return 0; })};
-  if (faces.count > 0) reading.face_level = std::max(1.0 * faces.sum / faces.count, 1.0);
+  if (lightest_skin.count > 0) reading.lightest_skin = lightest_skin.mean();
   const double doubt = reading.most_shortfall - reading.least_shortfall;
   reading.is_clear = doubt < kClear;
   picture.AdjustTo(reading.picture_level);

@@ -13,6 +13,9 @@ namespace rezaz::z3a {
 // The mean level, of 15 bits, to which the light of scenes is compared.
 inline constexpr double kTargetLevel = 4000;
 
+// The level of the lightest part of a face in good photos, be its skin pale or dark.
+inline constexpr double kLightestSkin = 16384;
+
 // The hardware does not sum what lies below its dark threshold. In a dim scene that would be the noisy lower half of
 // every colour, and of the weaker ones more: the mean would be too high, and grey no longer grey. So nothing is dark.
 inline constexpr int16_t kDarkThreshold = std::numeric_limits<int16_t>::min();
@@ -22,8 +25,8 @@ struct MeterReading {
   double mean_level = 0;     // of what counts
   double picture_level = 0;  // of all
 
-  std::optional<double> face_level;  // of the faces in view, at least 1
-  bool is_touched = false;           // something that the user wants to see well
+  std::optional<double> lightest_skin;  // the level of the lightest part of all faces in view
+  bool is_touched = false;              // something that the user wants to see well
 
   // The frame should have been brighter by something between these, in stops, whatever compensation is asked for. The
   // meter asks how the picture would look with other exposures, so it hardly matters which one the frame had: all want
