@@ -146,9 +146,9 @@ float Commonness(const Illuminant& distance) {
 
 // Dark skin has more of the same colour than pale skin.
 float SkinLikeness(const Illuminant& distance) {
-  constexpr Illuminant kPale = {.mired = 60, .green = -0.12F};
+  constexpr Illuminant kPale = {.mired = 60, .green = -0.15F};
   constexpr Illuminant kDark = {.mired = 180, .green = -0.31F};
-  constexpr Illuminant kSpread = {.mired = 25, .green = 0.04F};
+  constexpr Illuminant kSpread = {.mired = 25, .green = 0.06F};
   const float darkness = std::clamp((distance.mired - kPale.mired) / (kDark.mired - kPale.mired), 0.0F, 1.0F);
   const Illuminant skin = {std::lerp(kPale.mired, kDark.mired, darkness),
                            std::lerp(kPale.green, kDark.green, darkness)};
