@@ -44,6 +44,9 @@ constexpr double kWhiteInUnitLight = 200;
 // The light may change after people have gone. Each frame leaves this of the exposure that their faces needed.
 constexpr double kFacesKept = 0.999;
 
+// It has changed where a view without people needs so many times less exposure than the last one with them.
+constexpr double kBrighterThanFaces = 4;
+
 constexpr double kWhiteStep = 0.2;  // of the way to where white things are white, in each frame of a steady scene
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
@@ -393,6 +396,11 @@ void AutoExposure::FollowWhite(const Shot& shot, double measured_total, const Me
   if (reading.lightest_skin) total_for_faces = measured_total * kLightestSkin / *reading.lightest_skin;
   scene.total_for_faces.Change([](double& total) { total *= kFacesKept; });
   scene.total_for_faces.Follow(total_for_faces);
+  if (total_for_faces) {
+    scene.total_with_faces = usual_total;
+  } else if (scene.loop.has_arrived() && kBrighterThanFaces * usual_total < scene.total_with_faces) {
+    scene.total_for_faces = {};
+  }
   const double white_by_faces =
       reading.is_touched ? 0 : std::log2(scene.total_for_faces.value().value_or(usual_total) / usual_total);
   const auto& [least, most] = reading.missing_white;

@@ -74,6 +74,7 @@ class AutoExposure final : public AeInterface {
     double missing_white = 0;             // stops by which tone mapping is to brighten the picture
     double white_by_light = 0;            // the same by the light on the phone alone; below 0 for what is grey
     LastingSkin<double> total_for_faces;  // which shows skin well
+    double total_with_faces = 0;          // which the last view with faces needed
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     std::optional<double> total_in_unit_light;  // the same if one unit of light fell on the phone, as its sensor counts
     LitExposure lit;

@@ -164,6 +164,20 @@ TEST(AutoExposureTest, ADarkFaceTellsThatAWallIsWhiteWhereNoSensorDoes) {
   EXPECT_NEAR(look(60), 0, 0.1) << "a sensor tells that it is grey";
 }
 
+TEST(AutoExposureTest, AGreyRoadStaysGreyAfterAFaceInADimRoom) {
+  constexpr float kGrey = 0.25F;
+  Camera camera;
+  camera.view = [](float, float) { return kGrey; };
+  camera.light = 0.02F;
+  camera.head = RectF(0.25F, 0.17F, 0.75F, 0.83F);
+  camera.Run(60);
+  camera.head.reset();
+  camera.Run(10);
+  camera.light = 1;
+  const Camera::Frame frame = camera.Run(60);
+  EXPECT_NEAR(std::log2(frame.shown_total / frame.total), 0, 0.05);
+}
+
 TEST(AutoExposureTest, AFaceIsNotWashedOutBeforeADarkRoom) {
   Camera camera;
   const auto is_lit = [](float column, float row) { return column >= 4 && column < 5 && row >= 2 && row < 4; };
