@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -42,6 +43,9 @@ constexpr SearchStep kSearch[] = {{120, FrontalFaceFinder::kAnySize},
 constexpr int kMostMissed = 3;  // images
 constexpr int kMostRemembered = 30;
 
+// Each takes a millisecond an image. Of a crowd the largest count.
+constexpr size_t kMostKnown = 10;
+
 // Who is known is recognised when less sure. Noise makes nobody known.
 constexpr float kLeastConfidence = 0;
 constexpr float kLeastSmallConfidence = 0.6f;
@@ -63,6 +67,8 @@ struct KnownFace {
   FrontalFace face;
   int missed = 0;
 };
+
+float SideOf(const KnownFace& known) { return known.face.side; }
 
 // A part of a face may look like a smaller one.
 bool HaveSameSize(const FrontalFace& a, const FrontalFace& b) {
@@ -113,6 +119,10 @@ class FrontalDetector final : public EnsembleDetector {
     const bool misses_someone = std::ranges::any_of(
         known_, [](const KnownFace& known) { return known.missed > 0 && known.missed <= std::ssize(kSearch); });
     if (images_++ % kImagesPerStep == 0 || misses_someone) Search(image, kSearch[steps_++ % std::size(kSearch)]);
+    if (known_.size() > kMostKnown) {
+      std::ranges::stable_sort(known_, std::greater(), SideOf);
+      known_.erase(known_.begin() + kMostKnown, known_.end());
+    }
     DetectorOutput output;
     for (const KnownFace& known : known_) {
       if (known.missed <= kMostMissed) output.faces.push_back(ToTrack(known));
@@ -136,7 +146,9 @@ class FrontalDetector final : public EnsembleDetector {
     const std::vector<FrontalFace> guesses =
         Look(image, 0, top, image.width, top + height + overlap, FrontalFaceFinder::kLeastRoughSide / step.least_side,
              [&](int width, int height) { return finder_.Glance(part_.data(), width, height, step.sizes); });
+    const float least_side = known_.size() < kMostKnown ? 0 : SideOf(std::ranges::min(known_, {}, SideOf));
     for (const FrontalFace& guess : guesses) {
+      if (guess.side < least_side) continue;
       const KnownFace* const known = FindKnown(guess);
       if (known != nullptr && known->missed == 0 && HaveSameSize(known->face, guess)) continue;
       const float least_confidence = guess.side < kSmallSide ? kLeastSmallConfidence : kLeastConfidence;

@@ -1,11 +1,14 @@
 #include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <latch>
+#include <vector>
 
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
+#include "platform/algorithms/face/ensemble_detector.h"
 #include "platform/android/properties.h"
 #include "platform/test_support/rounds.h"
 #include "rezaz/api/test_support/status_matchers.h"
@@ -91,6 +94,33 @@ TEST(EnsembleFaceDetectionControllerTest, FindsAFaceOfAnySizeAnywhereInHalfASeco
       EXPECT_NEAR((faces[0].rectangle.left() + faces[0].rectangle.right()) / 2, face.left + width / 2., 0.1 * width);
     }
   }
+}
+
+// All of them would hold up the frames.
+TEST(EnsembleDetectorTest, OfACrowdTheLargestFacesCountAlsoWhenTheyComeLast) {
+  constexpr int kPerRow = 7, kRows = 4;
+  constexpr FaceBox kNear = {250, 150, 135, 180};
+  std::vector<uint8_t> luma(kImageSize.area(), 60);
+  const auto draw = [&](const FaceBox& face) {
+    for (int y = 0; y < face.height; ++y) {
+      for (int x = 0; x < face.width; ++x) {
+        const auto skin = GetFaceLuma((x + 0.5f) / face.width, (y + 0.5f) / face.height);
+        if (skin) luma[(face.top + y) * kImageSize.width + face.left + x] = *skin;
+      }
+    }
+  };
+  const auto detector = zova::face::driver::EnsembleDetector::CreateEnsembleDetector();
+  const auto look = [&] {
+    zova::face::driver::DetectorOutput output;
+    for (int i = 0; i < 36; ++i) output = detector->Detect({.luma = luma.data(), .luma_stride = kImageSize.width}, {});
+    return output.faces;
+  };
+  for (int i = 0; i < kPerRow * kRows; ++i) draw({20 + i % kPerRow * 90, 20 + i / kPerRow * 115, 60, 80});
+  EXPECT_EQ(look().size(), 10u);
+  draw(kNear);
+  const auto faces = look();
+  EXPECT_LE(faces.size(), 10u);
+  EXPECT_TRUE(std::ranges::any_of(faces, [&](const auto& face) { return face.x1 - face.x0 > kNear.width; }));
 }
 
 // Reports one face for each image, whose id is the frame's number, once the gate is open.
