@@ -256,6 +256,24 @@ TEST_F(LightFinderTest, AFaceTellsTheLightBeforeAnOrangeWallAndItIsRemembered) {
   }
 }
 
+TEST_F(LightFinderTest, AFaceThatIsFoundNowAndThenMakesNoColorsWaver) {
+  std::array<Rgb, 16> portrait;
+  portrait.fill(kOrange);
+  std::fill_n(portrait.begin() + 5, 5, kFace);
+  const auto look = [&](int faces) {
+    faces_ = {.count = static_cast<uint8_t>(faces), .faces = {{{.rect = {18, 10, 42, 34}, .id = 1}}}};
+    std::optional<Illuminant> light;
+    for (int i = 0; i < 11; ++i) light = Look(portrait, kDaylight, /*exposure=*/1, /*brightness=*/2.5F);
+    return light->mired;
+  };
+  look(1);
+  const float mired = look(0);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_NEAR(look(1), mired, 1);
+    EXPECT_NEAR(look(0), mired, 1);
+  }
+}
+
 // Turquoise water by a lamp is as grey as any daylight could make it.
 TEST_F(LightFinderTest, WhatIsRememberedOfTheLightEndsWhereTheSensorSeesAnother) {
   constexpr std::array kPool = {kWater, kWater, kWater, kWood, kWater};
