@@ -9,6 +9,7 @@
 #include <random>
 #include <string>
 #include <tuple>
+#include <utility>
 
 #include "platform/algorithms/z3a/exposure_camera_test_util.h"
 
@@ -186,8 +187,12 @@ TEST(AutoExposureTest, AFaceIsNotWashedOutBeforeADarkRoom) {
     camera.view = [=](float column, float row) {
       return is_lit(column, row) ? 0.6F : column >= 3 && column < 5 && row >= 2 && row < 4 ? skin : 0.005F;
     };
-    const double level = camera.Run(60).total * 0.6 * 6000 / 55;
-    EXPECT_NEAR(level / kLightestSkin, 0.8, 0.1) << skin;
+    const double total = camera.Run(60).total;
+    EXPECT_NEAR(total * 0.6 * 6000 / 55 / kLightestSkin, 0.8, 0.1) << skin;
+    const std::optional<RectF> head = std::exchange(camera.head, std::nullopt);
+    EXPECT_NEAR(std::log2(camera.Run(25).total / total), 0, 0.05) << "turned away for a moment";
+    EXPECT_GT(std::log2(camera.Run(60).total / total), 0.5) << "gone";
+    camera.head = head;
   }
 }
 

@@ -48,6 +48,9 @@ constexpr double kMostSkin = 0.8 * kLightestSkin;
 // Of the picture. One that is smaller may be on a poster or a screen.
 constexpr float kSmallFace = 0.01F;
 
+// For so many frames a head still counts where it was. Who turns away for a moment is not to become white.
+constexpr int kHeadsKept = 30;
+
 double LevelFor(double white_share) {
   return std::clamp(kGreyLevel * std::cbrt(kToleratedWhite / std::max(white_share, kToleratedWhite)), kDarkestLevel,
                     kGreyLevel);
@@ -230,8 +233,15 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   if (light.count == 0 || all.count == 0) return std::nullopt;
   Light heads;
   Light lightest_skin;
-  if (input.heads) {
-    for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count)) {
+  const bool has_heads = input.heads && input.heads->count > 0;
+  if (has_heads) {
+    last_heads_ = input.heads;
+    frames_without_heads_ = 0;
+  } else if (++frames_without_heads_ > kHeadsKept) {
+    last_heads_.reset();
+  }
+  if (last_heads_) {
+    for (const FaceRoiSet::Face& head : std::span(last_heads_->faces).first(last_heads_->count)) {
       if (Area(head.rect) == 0) continue;  // it is not in the picture
       heads.Add(measure(find_in_crop(head.rect)), kSubjectWeight - 1);
       if (head.turned_away || Area(head.rect) < kSmallFace) continue;
@@ -274,7 +284,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
                           .is_touched = touched.has_value(),
                           .least_shortfall = find_shortfall([](double) { return 1; }),
                           .most_shortfall = find_shortfall([](double) { return 0; })};
-  if (lightest_skin.count > 0) reading.lightest_skin = lightest_skin.mean();
+  if (has_heads && lightest_skin.count > 0) reading.lightest_skin = lightest_skin.mean();
   const double doubt = reading.most_shortfall - reading.least_shortfall;
   reading.is_clear = doubt < kClear;
   picture.AdjustTo(reading.picture_level);

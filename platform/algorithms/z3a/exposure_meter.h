@@ -70,6 +70,8 @@ class ExposureMeter {
     int unlike_frames = 0;         // in a row
   };
   std::optional<Clear> last_clear_;
+  std::optional<FaceRoiSet> last_heads_;
+  int frames_without_heads_ = 0;
 };
 
 }  // namespace rezaz::z3a
