@@ -72,7 +72,7 @@ class BokehTest : public testing::Test {
     }
   }
 
-  LoadedDevice bench_{kBench, {"vendor.camera.sim.scene=portrait", "vendor.camera.sim.texture=0.02"}};
+  LoadedDevice bench_{kBench, {"vendor.camera.sim.scene=portrait"}};
 };
 
 TEST_F(BokehTest, PortraitsAndVideosAreSharpOnABlurredGroundInEverySession) {

@@ -66,7 +66,7 @@ TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
 
 // Given as parts of the whole array, whatever the zoom.
 TEST(SaliencyTest, WhatDrawsTheEyeIsWhereThePictureShowsIt) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait", "vendor.camera.sim.texture=0.02"});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
   const auto session = bench.Open(2, {"yuv:640x480,preview"}, {.settings = {"0x83000081=1"}});
   session->SetExposure();
   for (const double zoom : {1., 1.5}) {
