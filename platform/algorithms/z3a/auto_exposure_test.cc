@@ -190,7 +190,7 @@ TEST(AutoExposureTest, AFaceIsNotWashedOutBeforeADarkRoom) {
     const double total = camera.Run(60).total;
     EXPECT_NEAR(total * 0.6 * 6000 / 55 / kLightestSkin, 0.8, 0.1) << skin;
     const std::optional<RectF> head = std::exchange(camera.head, std::nullopt);
-    EXPECT_NEAR(std::log2(camera.Run(25).total / total), 0, 0.05) << "turned away for a moment";
+    EXPECT_NEAR(std::log2(camera.Run(10).total / total), 0, 0.05) << "turned away for a moment";
     EXPECT_GT(std::log2(camera.Run(60).total / total), 0.5) << "gone";
     camera.head = head;
   }

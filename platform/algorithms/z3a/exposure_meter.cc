@@ -49,7 +49,7 @@ constexpr double kMostSkin = 0.8 * kLightestSkin;
 constexpr float kSmallFace = 0.01F;
 
 // For so many frames a head still counts where it was. Who turns away for a moment is not to become white.
-constexpr int kHeadsKept = 30;
+constexpr int kHeadsKept = 12;
 
 double LevelFor(double white_share) {
   return std::clamp(kGreyLevel * std::cbrt(kToleratedWhite / std::max(white_share, kToleratedWhite)), kDarkestLevel,
