@@ -47,7 +47,15 @@ InflightRequest::InflightRequest(RequestPayload request, int64_t frame_number, b
   std::ranges::sort(images_, {}, [](const auto& image) { return image.first; });
 }
 
-void InflightRequest::AcceptShutter(std::optional<ShutterInfo> shutter, std::deque<ShutterResponse>& out) {
+void InflightRequest::AcceptShutter(std::optional<ShutterInfo> shutter, std::deque<ShutterResponse>& out,
+                                    std::deque<ImageResponse>& images_out) {
+  DecideShutter(std::move(shutter), out);
+  for (auto& [stream_id, image] : std::exchange(waiting_images_, {})) {
+    AcceptImage(stream_id, std::move(image), images_out);
+  }
+}
+
+void InflightRequest::DecideShutter(std::optional<ShutterInfo> shutter, std::deque<ShutterResponse>& out) {
   const bool lost = flushed_ || !shutter.has_value();
   if (!lost && !early_.HasFailed() && !final_.HasFailed()) {
     shutter_ = {Stage::kSending};
@@ -99,6 +107,12 @@ void InflightRequest::AcceptImage(int32_t stream_id, std::optional<FilledImage> 
   const auto it = std::ranges::find(images_, stream_id, [](const auto& entry) { return entry.first; });
   if (it == images_.end()) return;  // not asked for
   if (IsReportedAsLost()) image.reset();
+  if (image.has_value() && !shutter_.IsDecided()) {
+    // A flush may still take the shutter, and a lost request has no pictures.
+    it->second.stage = Stage::kReceived;
+    waiting_images_.emplace_back(stream_id, *std::move(image));
+    return;
+  }
   it->second = {Stage::kSending, ErrorIf(!image.has_value(), ResponseError::kImage)};
   out.push_back({&it->second, request_.request_id(), frame_number_, stream_id, std::move(image)});
 }

@@ -1,5 +1,6 @@
 // What the retiming node knows of one request that is in its graph, and the rules by which the request's responses go
-// out: each exactly once, early metadata before final, and none as a result once a related one has failed.
+// out: each exactly once, early metadata before final, pictures once the shutter is decided, and none as a result once
+// a related one has failed.
 #pragma once
 
 #include <cstdint>
@@ -78,7 +79,8 @@ class InflightRequest {
                   const absl::flat_hash_set<int32_t>& image_streams);
 
   // Each takes what the graph returned, empty or null for a drop or a failure, and appends what may go out now.
-  void AcceptShutter(std::optional<ShutterInfo> shutter, std::deque<ShutterResponse>& out);
+  void AcceptShutter(std::optional<ShutterInfo> shutter, std::deque<ShutterResponse>& out,
+                     std::deque<ImageResponse>& images_out);
   void AcceptEarlyMetadata(std::shared_ptr<const CameraMetadata> metadata, std::deque<MetadataResponse>& out);
   void AcceptFinalMetadata(std::shared_ptr<const CameraMetadata> metadata, std::deque<MetadataResponse>& out);
   void AcceptImage(int32_t stream_id, std::optional<FilledImage> image, std::deque<ImageResponse>& out);
@@ -107,6 +109,7 @@ class InflightRequest {
   MetadataSizes metadata_sizes;
 
  private:
+  void DecideShutter(std::optional<ShutterInfo> shutter, std::deque<ShutterResponse>& out);
   void DecideFinalMetadata(std::deque<MetadataResponse>& out);
   bool IsReportedAsLost() const;
 
@@ -125,6 +128,7 @@ class InflightRequest {
   ResponseState final_;
   std::shared_ptr<const CameraMetadata> final_metadata_;              // while it waits for the early one
   absl::InlinedVector<std::pair<int32_t, ResponseState>, 4> images_;  // by stream id
+  std::vector<std::pair<int32_t, FilledImage>> waiting_images_;       // for the shutter
 };
 
 }  // namespace rezaz

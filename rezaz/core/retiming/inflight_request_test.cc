@@ -40,7 +40,7 @@ std::string Play(InflightRequest& request, std::string_view arrivals, bool has_e
     const bool good = std::isupper(arrival);
     const auto image = good ? std::optional(FilledImage()) : std::nullopt;
     switch (std::toupper(arrival)) {
-      case 'S': request.AcceptShutter(good ? std::optional(ShutterInfo{1, 2}) : std::nullopt, shutters); break;
+      case 'S': request.AcceptShutter(good ? std::optional(ShutterInfo{1, 2}) : std::nullopt, shutters, images); break;
       case 'E': request.AcceptEarlyMetadata(good ? MakeMetadata(false) : nullptr, metadata); break;
       case 'F': request.AcceptFinalMetadata(good ? MakeMetadata(true) : nullptr, metadata); break;
       case 'N': request.AcceptFinalMetadata(MakeMetadata(false), metadata); break;
@@ -67,13 +67,15 @@ TEST(InflightRequestTest, DecidesEachResponseOnce) {
     ResponseError error;
   } cases[] = {
       {"in order", {kYuvStream}, "SEFY", "SEFY", kNone},
-      {"final waits for early", {kYuvStream}, "YFSE", "YSEF", kNone},
+      {"final waits for early", {kYuvStream}, "FSEY", "SEFY", kNone},
+      {"a picture waits for the shutter", {kYuvStream, kToleratedStream}, "YrSEF", "rSYEF", kNone},
       {"no partial results", {kYuvStream}, "FSY", "FSY", kNone},
       {"an image that was not asked for", {kYuvStream}, "RSFY", "SFY", kNone},
       {"a stream of another node", {kForeignStream}, "SF", "SF", kNone},
 
       {"shutter lost first", {kYuvStream}, "sEFY", "Efy", kFinalMetadata},
       {"shutter lost last", {kYuvStream}, "EFsY", "EFsy", kShutter},
+      {"shutter lost after the picture", {kYuvStream}, "YsEF", "yEf", kFinalMetadata},
       {"early lost", {kYuvStream}, "SeFY", "SefY", kFinalMetadata},
       {"early lost before the shutter", {kYuvStream}, "eSFY", "efy", kFinalMetadata},
       {"lost final still waits", {kYuvStream}, "fSEY", "Efy", kFinalMetadata},
@@ -88,6 +90,7 @@ TEST(InflightRequestTest, DecidesEachResponseOnce) {
       {"flushed while final waits", {kYuvStream}, "SF!EY", "SefY", kFlushed},
       {"flushed before the shutter", {kYuvStream}, "EF!SY", "EFsy", kFlushed},
       {"flushed before the shutter, though the picture gets done", {kYuvStream}, "!SYEF", "yef", kFlushed},
+      {"flushed between the picture and the shutter", {kYuvStream}, "EFY!S", "EFsy", kFlushed},
       {"flushed too late to matter", {kYuvStream}, "SF!Y", "SFY", kNone},
   };
   for (const auto& [what, streams, arrivals, sent, error] : cases) {

@@ -42,7 +42,8 @@ StatusOr<bool> InflightRequests::AcceptShutter(int64_t frame_number,
   if (!request->flushed()) {
     ASSIGN_OR_RETURN(shutter, read());
   }
-  request->AcceptShutter(std::move(shutter), std::get<std::deque<ShutterResponse>>(responses_));
+  request->AcceptShutter(std::move(shutter), std::get<std::deque<ShutterResponse>>(responses_),
+                         std::get<std::deque<ImageResponse>>(responses_));
   --frame_count_;
   return true;
 }

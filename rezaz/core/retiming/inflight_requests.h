@@ -51,6 +51,11 @@ class InflightRequests {
     responses.pop_front();
     return response;
   }
+  template <typename Response>
+  bool HasResponse() const {
+    MutexLock lock(mutex_);
+    return !std::get<std::deque<Response>>(responses_).empty();
+  }
   void OnSent(const ShutterResponse& response) { MarkSent(response.state); }
   void OnSent(const MetadataResponse& response) { MarkSent(response.state); }
   void OnSent(const ImageResponse& response);

@@ -464,6 +464,8 @@ Status RetimingNode::ProcessInput(const InputFrameMap& input) {
   if (port == &shutter_notification_input_) {
     for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptShutter(*entry.frame()));
     SendResponses<ShutterResponse>(shutter_delivery_mutex_);
+    // Pictures that came before their shutter. Without any, the next shutter need not wait for one being delivered.
+    if (inflight_.HasResponse<ImageResponse>()) SendResponses<ImageResponse>(image_delivery_mutex_);
   } else if (port == &metadata_response_input_ || port == &early_metadata_response_input_) {
     const bool early = port == &early_metadata_response_input_;
     for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptMetadata(*entry.frame(), early));

@@ -26,6 +26,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 
 constexpr int32_t kStream = 3;
 const CameraId kCamera(nullptr, 2, 2);
@@ -214,13 +215,16 @@ TEST_F(RetimingNodeTest, ReturnsTheFrameworksBufferAndForgetsThatOfALostImage) {
   ASSERT_OK(node_->InjectFreeImageBuffer(40, buffer));
   ASSERT_OK(node_->InjectRequest({Request(40)}));
   EXPECT_EQ(translator_.GetRequestId(domain(), 0, false), 40u);
-  SendShutter(0);
-  SendMetadata(0);
   {
     ASSERT_OK_AND_ASSIGN(const std::shared_ptr<Image> image, allocate(40));
     images_->port.SendPayload(0, image);
     image->SignalFences(OkStatus());
   }
+  graph_.RunUntilIdle();
+  EXPECT_THAT(session_.TakeEvents(), IsEmpty()) << "before the shutter";
+  SendShutter(0);
+  graph_.RunUntilIdle();
+  SendMetadata(0);
   graph_.RunUntilIdle();
   EXPECT_EQ(session_.last_fds, buffer.fds);
   EXPECT_EQ(session_.last_shutter.soe_timestamp, 900);
@@ -231,7 +235,7 @@ TEST_F(RetimingNodeTest, ReturnsTheFrameworksBufferAndForgetsThatOfALostImage) {
   ASSERT_OK(node_->InjectRequest({Request(41)}));
   Answer(1);
   EXPECT_THAT(allocate(41), StatusIs(StatusCode::kNotFound));
-  EXPECT_THAT(session_.TakeEvents(), ElementsAre("S40", "M40", "I40", "S41", "M41", "i41"));
+  EXPECT_THAT(session_.TakeEvents(), ElementsAre("S40", "I40", "M40", "S41", "M41", "i41"));
   session_.allocator->Flush();
   android::GraphicBufferAllocator::get().free(buffer.native_handle);
 }
