@@ -46,6 +46,11 @@ constexpr int kMostRemembered = 30;
 // Each takes a millisecond an image. Of a crowd the largest count.
 constexpr size_t kMostKnown = 10;
 
+// What only looks like faces, as a sheet of smileys does, is not to hold up a frame for long. So a search has time for
+// eight guesses: the surest, and as many of the others, which take turns, since a real face may be among them.
+constexpr int kMostLooks = 24;  // of a millisecond each
+constexpr int kSurestGuesses = 4;
+
 // Who is known is recognised when less sure. Noise makes nobody known.
 constexpr float kLeastConfidence = 0;
 constexpr float kLeastSmallConfidence = 0.6f;
@@ -143,10 +148,16 @@ class FrontalDetector final : public EnsembleDetector {
     const float overlap = step.bands > 1 ? step.least_side * std::pow(1.2f, step.sizes - 1) : 0;
     const float height = (image.height - overlap) / step.bands;
     const float top = height * step.band;
-    const std::vector<FrontalFace> guesses =
+    std::vector<FrontalFace> guesses =  // the surest first
         Look(image, 0, top, image.width, top + height + overlap, FrontalFaceFinder::kLeastRoughSide / step.least_side,
              [&](int width, int height) { return finder_.Glance(part_.data(), width, height, step.sizes); });
     const float least_side = known_.size() < kMostKnown ? 0 : SideOf(std::ranges::min(known_, {}, SideOf));
+    if (std::ssize(guesses) > kSurestGuesses) {
+      const auto others = guesses.begin() + kSurestGuesses;
+      const size_t round = steps_ / std::size(kSearch);
+      std::rotate(others, others + round * kSurestGuesses % (guesses.end() - others), guesses.end());
+    }
+    int looks = 0;
     for (const FrontalFace& guess : guesses) {
       if (guess.side < least_side) continue;
       const KnownFace* const known = FindKnown(guess);
@@ -154,6 +165,7 @@ class FrontalDetector final : public EnsembleDetector {
       const float least_confidence = guess.side < kSmallSide ? kLeastSmallConfidence : kLeastConfidence;
       // How sure the finder is wavers with the scale.
       for (const float ratio : {1.f, 0.9f, 1.12f}) {
+        if (looks++ == kMostLooks) return;
         const std::vector<FrontalFace> found =
             LookAround(image, {guess.x, guess.y, ratio * guess.side}, least_confidence);
         Meet(found);

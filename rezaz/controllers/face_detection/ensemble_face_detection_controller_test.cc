@@ -96,31 +96,63 @@ TEST(EnsembleFaceDetectionControllerTest, FindsAFaceOfAnySizeAnywhereInHalfASeco
   }
 }
 
+// `get_luma` says what is at a place in the box, as fractions of it.
+void Draw(const FaceBox& box, std::optional<uint8_t> get_luma(float across, float down), std::vector<uint8_t>& luma) {
+  for (int y = 0; y < box.height; ++y) {
+    for (int x = 0; x < box.width; ++x) {
+      const auto drawn = get_luma((x + 0.5f) / box.width, (y + 0.5f) / box.height);
+      if (drawn) luma[(box.top + y) * kImageSize.width + box.left + x] = *drawn;
+    }
+  }
+}
+
 // All of them would hold up the frames.
 TEST(EnsembleDetectorTest, OfACrowdTheLargestFacesCountAlsoWhenTheyComeLast) {
   constexpr int kPerRow = 7, kRows = 4;
   constexpr FaceBox kNear = {250, 150, 135, 180};
   std::vector<uint8_t> luma(kImageSize.area(), 60);
-  const auto draw = [&](const FaceBox& face) {
-    for (int y = 0; y < face.height; ++y) {
-      for (int x = 0; x < face.width; ++x) {
-        const auto skin = GetFaceLuma((x + 0.5f) / face.width, (y + 0.5f) / face.height);
-        if (skin) luma[(face.top + y) * kImageSize.width + face.left + x] = *skin;
-      }
-    }
-  };
   const auto detector = zova::face::driver::EnsembleDetector::CreateEnsembleDetector();
   const auto look = [&] {
     zova::face::driver::DetectorOutput output;
     for (int i = 0; i < 36; ++i) output = detector->Detect({.luma = luma.data(), .luma_stride = kImageSize.width}, {});
     return output.faces;
   };
-  for (int i = 0; i < kPerRow * kRows; ++i) draw({20 + i % kPerRow * 90, 20 + i / kPerRow * 115, 60, 80});
+  for (int i = 0; i < kPerRow * kRows; ++i) {
+    Draw({20 + i % kPerRow * 90, 20 + i / kPerRow * 115, 60, 80}, GetFaceLuma, luma);
+  }
   EXPECT_EQ(look().size(), 10u);
-  draw(kNear);
+  Draw(kNear, GetFaceLuma, luma);
   const auto faces = look();
   EXPECT_LE(faces.size(), 10u);
   EXPECT_TRUE(std::ranges::any_of(faces, [&](const auto& face) { return face.x1 - face.x0 > kNear.width; }));
+}
+
+std::optional<uint8_t> GetSmileyLuma(float across, float down) {
+  if (std::hypot(2 * across - 1, 2 * down - 1) > 1) return std::nullopt;
+  const float aside = std::abs(across - 0.5f);
+  const bool is_eye = std::hypot(aside - 0.2f, down - 0.36f) < 0.1f;
+  const bool is_mouth = aside < 0.2f && std::abs(down - 0.72f) < 0.04f;
+  return is_eye || is_mouth ? 30 : 200;
+}
+
+// There is no time to look closely at all of them, and in a still picture the same ones look most like faces each time.
+TEST(EnsembleDetectorTest, FindsThePersonAmongSmileysThatLookMoreLikeFaces) {
+  constexpr int kPerRow = 10, kRows = 6;
+  constexpr FaceBox kPerson = {130, 10, 48, 48};
+  std::vector<uint8_t> luma(kImageSize.area(), 60);
+  for (int i = 0; i < kPerRow * kRows; ++i) {
+    const FaceBox smiley = {10 + i % kPerRow * 60, 10 + i / kPerRow * 76, 48, 64};
+    if (smiley.left != kPerson.left || smiley.top != kPerson.top) Draw(smiley, GetSmileyLuma, luma);
+  }
+  Draw(kPerson, GetFaceLuma, luma);
+  const auto detector = zova::face::driver::EnsembleDetector::CreateEnsembleDetector();
+  std::vector<zova::face::driver::Track> faces;
+  for (int i = 0; i < 90 && faces.empty(); ++i) {
+    faces = detector->Detect({.luma = luma.data(), .luma_stride = kImageSize.width}, {}).faces;
+  }
+  ASSERT_EQ(faces.size(), 1u);
+  EXPECT_NEAR((faces[0].x0 + faces[0].x1) / 2, kPerson.left + kPerson.width / 2, 8);
+  EXPECT_NEAR((faces[0].y0 + faces[0].y1) / 2, kPerson.top + kPerson.height / 2, 8);
 }
 
 // Reports one face for each image, whose id is the frame's number, once the gate is open.
