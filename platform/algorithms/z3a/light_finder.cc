@@ -88,14 +88,19 @@ void Change(Belief& belief, const Illuminant& change) {
 
 // How usual a light is in such brightness, as a logarithm. All are usual between light shade and the warmest one, which
 // is a lamp in a dim room and the sun outdoors: so in the sun a yellow wall is taken to be yellow, not white by a lamp.
-// Others are rare, like a lamp that is close by, but not impossible.
+// Others are rare, like a lamp that is close by, but not impossible. Green ones are tubes. What is colder than any tube
+// comes from the sky and has hardly a tint: so the clear sky behind a face is taken to be blue, not white in a light
+// that makes the face orange.
 float Usualness(const Illuminant& light, float brightness) {
   constexpr float kShade = 140;
+  constexpr float kColdestTube = 150;
   constexpr float kSun = 180;
-  constexpr Illuminant kRarer = {.mired = 12, .green = 0.03F};  // by a factor of e with each
+  constexpr Illuminant kRarer = {.mired = 12, .green = 0.03F};  // these two by a factor of e with each
+  constexpr float kRarerGreenOfSky = 0.006F;
   const float warmest = std::max(370 - 28 * brightness, kSun);  // 2700 K where 130 lux fall on a desk
   const float outside = std::max({kShade - light.mired, light.mired - warmest, 0.0F});
-  return -outside / kRarer.mired - std::abs(light.green) / kRarer.green;
+  const float rarer_green = light.mired < kColdestTube ? kRarerGreenOfSky : kRarer.green;
+  return -outside / kRarer.mired - std::abs(light.green) / rarer_green;
 }
 
 // What is to be expected before anything is seen.

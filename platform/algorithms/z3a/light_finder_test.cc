@@ -256,6 +256,16 @@ TEST_F(LightFinderTest, AFaceTellsTheLightBeforeAnOrangeWallAndItIsRemembered) {
   }
 }
 
+// The sky alone would be white in a bluish-green light.
+TEST_F(LightFinderTest, TheClearSkyBehindAFaceIsBlue) {
+  constexpr Rgb kSky = {0.34F, 0.48F, 0.7F};
+  std::array<Rgb, 16> selfie;
+  selfie.fill(kSky);
+  std::fill_n(selfie.begin() + 5, 4, kFace);
+  faces_ = {.count = 1, .faces = {{{.rect = {18, 10, 38, 34}, .id = 1}}}};
+  ExpectLight(Look(selfie, kDaylight, /*exposure=*/1, kSunshine), kDaylight);
+}
+
 TEST_F(LightFinderTest, AFaceThatIsFoundNowAndThenMakesNoColorsWaver) {
   std::array<Rgb, 16> portrait;
   portrait.fill(kOrange);
