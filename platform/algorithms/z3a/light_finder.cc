@@ -311,7 +311,7 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   if (with_faces_.value() && !has_faces) {
     belief_.odds = with_faces_.value()->odds;  // what is left tells no more than it did
   } else {
-    AddEvidence(view, colors, belief_);
+    AddEvidence(view, colors, belief_, known ? FindTrust(view, *known) : 1);
     if (known) Add(known->evidence, belief_);
   }
   with_faces_.Follow(has_faces ? std::optional(belief_) : std::nullopt);
@@ -414,8 +414,9 @@ std::optional<LightFinder::Skin> LightFinder::FindSkin(const View& view, const P
   Skin skin = {.evidence = Average(Count(colors, &Color::weight, light), kSkinLikeness)};
   float most_alike = 0;
   ForEachLight(skin.evidence, [&](const Illuminant&, float& likeness) { most_alike = std::max(most_alike, likeness); });
-  const float trust = kTrustInSkin * std::min(area / (kLarge * view_area), 1.0F) *
-                      std::clamp((most_alike - kMixed) / (kPlain - kMixed), 0.0F, 1.0F);
+  skin.certainty = std::min(area / (kLarge * view_area), 1.0F) *
+                   std::clamp((most_alike - kMixed) / (kPlain - kMixed), 0.0F, 1.0F);
+  const float trust = kTrustInSkin * skin.certainty;
   ForEachLight(skin.evidence, [&](const Illuminant&, float& odds) { odds = trust * std::log(kChance + odds); });
   for (const Color& color : colors) {
     skin.grey_under.mired += color.weight / light * color.grey_under.mired;
@@ -485,7 +486,7 @@ float LightFinder::Difference(const Histogram& a, const Histogram& b) {
   return difference;
 }
 
-void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief& belief) {
+void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief& belief, float trust) {
   constexpr float kChance = 0.03F;  // so much of a view may look grey under any light
   constexpr float kTrustInGrey = 2.5F;
   constexpr float kTrustInColors = 5;
@@ -495,7 +496,8 @@ void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief
   const Belief common = Average(Count(view.colors, &Color::share, view.share), kCommonness);
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
-      belief.odds[i][j] += kTrustInGrey * std::log(kChance + grey.odds[i][j]) + kTrustInColors * common.odds[i][j];
+      belief.odds[i][j] +=
+          trust * (kTrustInGrey * std::log(kChance + grey.odds[i][j]) + kTrustInColors * common.odds[i][j]);
     }
   }
 }
@@ -543,6 +545,25 @@ float LightFinder::FindVariety(const std::vector<Landmark>& landmarks) {
     unlike += !landmarks[i].IsLike(another, /*change=*/{0, 0}, /*brighter=*/1);
   }
   return count == 0 ? 0 : static_cast<float>(unlike) / count;
+}
+
+float LightFinder::FindTrust(const View& view, const Skin& skin) {
+  constexpr float kTrustInWall = 0.2F;
+  constexpr float kRoom = 0.6F;  // of all pairs; where no more are alike, the view tells as much as without a face
+  std::vector<Landmark> background;  // also what was clear before
+  for (size_t i = 0; i < view.landmarks.size(); ++i) {
+    const std::optional<Illuminant>& grey_under = view.parts[i * kLandmarks].clear.grey_under;
+    if (grey_under && !view.landmarks[i].is_hidden()) background.push_back({.grey_under = *grey_under});
+  }
+  if (background.size() < 2) return 1;
+  const Landmark face = {.grey_under = skin.grey_under};
+  size_t alike = 0;
+  for (size_t i = 0; i < background.size(); ++i) {
+    if (background[i].HasColorOf(face, /*change=*/{0, 0})) continue;  // as in a portrait in black and white
+    for (size_t j = 0; j < i; ++j) alike += background[i].HasColorOf(background[j], /*change=*/{0, 0});
+  }
+  const float share = 2.0F * alike / (background.size() * (background.size() - 1));
+  return std::lerp(1.0F, kTrustInWall, skin.certainty * std::max(share - kRoom, 0.0F) / (1 - kRoom));
 }
 
 std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& landmarks) const {

@@ -50,6 +50,7 @@ class LightFinder {
   struct Skin {
     Illuminant grey_under = {0, 0};  // the light under which it would be grey
     Belief evidence;                 // of its colours alone
+    float certainty = 0;             // of that; less for small faces and in light of several colours
   };
 
   // What a lens hands over to the next one, which may see the same or only a part of it.
@@ -145,11 +146,14 @@ class LightFinder {
   static void Weigh(View& view);
   static Histogram Count(std::span<const Color> colors, float Color::* amount, float sum);
   static float Difference(const Histogram& a, const Histogram& b);
-  static void AddEvidence(const View& view, const Histogram& weights, Belief& belief);
+  static void AddEvidence(const View& view, const Histogram& weights, Belief& belief, float trust = 1);
   Illuminant Refine(const Illuminant& light, const View& view) const;
 
   // From 0 for a plain wall to 1.
   static float FindVariety(const std::vector<Landmark>& landmarks);
+
+  // How much the view counts beside faces, up to 1: less where it is a plain wall, which may have any colour.
+  static float FindTrust(const View& view, const Skin& skin);
 
   // How the light has changed since landmarks_; nothing when they are not recognised.
   std::optional<Illuminant> FindChange(const std::vector<Landmark>& landmarks) const;

@@ -266,6 +266,36 @@ TEST_F(LightFinderTest, TheClearSkyBehindAFaceIsBlue) {
   ExpectLight(Look(selfie, kDaylight, /*exposure=*/1, kSunshine), kDaylight);
 }
 
+// Most of the view would be white in the shade.
+TEST_F(LightFinderTest, AnUnevenlyLitPaleBlueWallBehindAFaceIsBlue) {
+  constexpr Illuminant kRoomLight = {.mired = 250};
+  std::array<Rgb, 16> selfie;
+  for (size_t i = 0; i < selfie.size(); ++i) {
+    const float light = 1 - 0.02F * i;
+    selfie[i] = {0.29F * light, 0.42F * light, 0.75F * light};
+  }
+  std::fill_n(selfie.begin() + 6, 4, kFace);
+  faces_ = {.count = 1, .faces = {{{.rect = {24, 10, 40, 34}, .id = 1}}}};
+  ExpectLight(Look(selfie, kRoomLight), kRoomLight);
+  ExpectLight(Look(selfie, kRoomLight, /*exposure=*/4), kRoomLight);  // washed out
+}
+
+TEST_F(LightFinderTest, AWhiteWallBehindASmallFaceIsWhite) {
+  std::array<Rgb, 16> room;
+  room.fill(kWhite);
+  room[5] = kFace;
+  faces_ = {.count = 1, .faces = {{{.rect = {20, 10, 24, 14}, .id = 1}}}};
+  ExpectLight(Look(room, kLamp, /*exposure=*/1, /*brightness=*/2.5F), kLamp);
+}
+
+TEST_F(LightFinderTest, APortraitInBlackAndWhiteStaysGreyByALamp) {
+  std::array<Rgb, 16> print;
+  print.fill(kWhite);
+  std::fill_n(print.begin() + 5, 4, kGrey);
+  faces_ = {.count = 1, .faces = {{{.rect = {18, 10, 38, 34}, .id = 1}}}};
+  ExpectLight(Look(print, kLamp, /*exposure=*/1, kByALamp), kLamp);
+}
+
 TEST_F(LightFinderTest, AFaceThatIsFoundNowAndThenMakesNoColorsWaver) {
   std::array<Rgb, 16> portrait;
   portrait.fill(kOrange);
