@@ -24,6 +24,12 @@ using namespace std::chrono_literals;
 constexpr std::chrono::nanoseconds kLongestHold = 1s;
 constexpr std::chrono::nanoseconds kScanInterval = 1ms;
 
+// Each answer that is under way has a share.
+const std::shared_ptr<const void>& AnswersUnderWay() {
+  static const auto& answers = *std::make_unique<std::shared_ptr<const void>>(std::make_shared<int>()).release();
+  return answers;
+}
+
 // A thread that waits for the process to be idle. Its looking is no work, or two of them would wait for each other.
 class IdleWaiter {
  public:
@@ -81,6 +87,8 @@ class IdleWaiter {
   }
 
   bool AnotherThreadWorks() const {
+    // Not for a hold: the hardware may itself wait for that to end.
+    if (kind_ == Kind::kObserver && AnswersUnderWay().use_count() > 1) return true;
     const std::unique_ptr<DIR, int (*)(DIR*)> tasks(opendir("/proc/self/task"), closedir);
     if (tasks == nullptr) return false;
     while (const dirent* const entry = readdir(tasks.get())) {
@@ -93,6 +101,8 @@ class IdleWaiter {
 };
 
 }  // namespace
+
+std::shared_ptr<const void> AnnounceAnswer() { return AnswersUnderWay(); }
 
 bool WaitUntilIdle(std::chrono::nanoseconds limit) { return IdleWaiter(IdleWaiter::Kind::kObserver).Wait(limit); }
 

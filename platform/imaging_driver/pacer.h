@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <functional>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -17,9 +18,13 @@ namespace imaging_driver {
 
 enum class Pacing { kPatient, kReal };
 
-// Waits until no other thread of the process runs, waits for a processor or is in a pacer's hold. False when that did
-// not happen within `limit`. For tests that go on when all consequences of an event are over.
+// Waits until no other thread of the process runs, waits for a processor or is in a pacer's hold, and no answer of the
+// simulated hardware to a submission is under way. False when that did not happen within `limit`. For tests that go on
+// when all consequences of an event are over.
 bool WaitUntilIdle(std::chrono::nanoseconds limit = std::chrono::seconds(60));
+
+// An answer is under way for as long as somebody holds this, also while every thread sleeps.
+std::shared_ptr<const void> AnnounceAnswer();
 
 // Thread-safe. Holds block their caller, who must hold no lock meanwhile.
 class Pacer {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "platform/imaging_driver/job_thread.h"
@@ -30,6 +31,14 @@ TEST(Pacer, SensorsStayInStepWhenAnotherStartsWhileTheyAreLate) {
   const Pacer::Nanoseconds held = pacer.ToBootTime(0ns);
   pacer.HoldFrameStart(&fast, pacer.Now(), kFrame / 16);
   EXPECT_GE(pacer.ToBootTime(0ns), held);
+}
+
+TEST(WaitUntilIdle, WaitsForAnAnswerAlsoWhileEveryThreadSleeps) {
+  std::atomic<bool> answered = false;
+  JobThread hardware("hardware");
+  hardware.RunAt(BootTime() + 50ms, [&, answer = AnnounceAnswer()] { answered = true; });
+  EXPECT_TRUE(WaitUntilIdle());
+  EXPECT_TRUE(answered);
 }
 
 }  // namespace

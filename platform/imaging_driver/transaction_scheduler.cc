@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/imaging_driver/device_node.h"
+#include "platform/imaging_driver/pacer.h"
 
 namespace imaging_driver {
 namespace {
@@ -174,12 +175,12 @@ std::vector<TransactionScheduler::TransactionPtr> TransactionScheduler::Waiting(
 void TransactionScheduler::StartAtSubmission(const Due& due) {
   const TransactionPtr& transaction = due.transaction;
   DeviceNode& node = transaction->node();
-  const auto run = [this, due] {
+  const auto run = [this, due, answer = AnnounceAnswer()] {
     IoResults results;
     const int error = due.error != 0 ? due.error : due.transaction->Run(results);
     due.transaction->node().worker().RunAt(
         BootTime() + kLeastCompletionDelay,
-        [this, due, error, results = std::move(results)] { Complete(*due.transaction, error, results); });
+        [this, due, answer, error, results = std::move(results)] { Complete(*due.transaction, error, results); });
   };
   if ((node.description().type == DeviceType::kI2c && !transaction->runs_on_the_spot()) ||
       transaction->delay().count() > 0) {

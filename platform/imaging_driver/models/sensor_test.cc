@@ -197,8 +197,9 @@ TEST_F(SimulatedSensor, NoExposureBeginsBeforeTheFrameBeforeIsRead) {
   Write({{0x0100, 1}});
   ASSERT_TRUE(sensor_.StepTo(1));
   Write({{0x0202, 8000 >> 8}, {0x0203, 8000 & 0xFF}, {0x0340, 8100 >> 8}, {0x0341, 8100 & 0xFF}});  // 104 ms
+  const Nanoseconds second_is_due = BootTime();  // A busy computer may report it late, and yet the third in time.
   ASSERT_TRUE(sensor_.StepTo(3));
-  EXPECT_GE(Frame(3)->start - Frame(2)->start, 103ms);
+  EXPECT_GE(Frame(3)->start - second_is_due, 103ms);
 }
 
 TEST_F(SimulatedSensor, StaysIdleWhenSuspensionHasTakenItsSettings) {

@@ -5,6 +5,7 @@
 //   EXPECT_THAT(log.text(), HasSubstr("Sensor is late"));
 #pragma once
 
+#include <cstdio>
 #include <memory>
 #include <string>
 #include <utility>
@@ -21,6 +22,8 @@ class LogCapture {
         previous_logger_(
             android::base::SetLogger([this, minimum](auto, auto severity, auto, auto, auto, const char* message) {
               if (severity < minimum) return;  // another thread began it before the minimum was raised
+              // It ends the process, and the text with it.
+              if (severity == android::base::FATAL) std::fprintf(stderr, "%s\n", message);
               MutexLock lock(log_->mutex);
               log_->text.append(message).push_back('\n');
             })) {}

@@ -9,6 +9,7 @@
 #include "platform/android/services/eco.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/thread/mutex.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -283,7 +284,8 @@ bool EcoServiceProxy::Subscribe(uint32_t camera_id, Size size) {
 
 void EcoServiceProxy::Unsubscribe(uint32_t camera_id) {
   // The call holds the record, which ends after it.
-  process_.Tell([camera = matches_->Remove(camera_id)] { return OkStatus(); }, kPatience, Peer::kLimit).IgnoreError();
+  process_.Tell([camera = matches_->Remove(camera_id)] { return OkStatus(); }, Stretched(kPatience), Peer::kLimit)
+      .IgnoreError();
 }
 
 std::optional<EcoStats> EcoServiceProxy::GetLatestStats(uint32_t camera_id) {
@@ -294,7 +296,7 @@ std::optional<EcoStats> EcoServiceProxy::GetLatestStats(uint32_t camera_id) {
               matches->Look(*camera);
               return OkStatus();
             },
-            kPatience, Peer::kLimit)
+            Stretched(kPatience), Peer::kLimit)
         .IgnoreError();
   }
   return process_.Check().ok() ? matches_->GetStats(camera_id) : std::nullopt;

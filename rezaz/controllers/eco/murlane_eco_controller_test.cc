@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "platform/android/properties.h"
 #include "platform/android/services/simulated_eco.h"
 #include "platform/android/services/simulated_services.h"
 #include "rezaz/api/camera/camera_characteristics.h"
@@ -106,6 +107,7 @@ TEST_F(EcoControllerTest, NobodyWaitsForAServiceThatHangs) {
   };
   const auto service = ndk::SharedRefBase::make<HangingEco>();
   AServiceManager_addService(service->asBinder().get(), "media.ecoservice");
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
   const LogCapture log;
   for (int session = 0; session < 2; ++session) {
     const auto context = *controller_.CreateContext({rear_, kFullHd});

@@ -1,4 +1,4 @@
-// For every graph with a sensor: set_timeouts(TimeoutsForThisDevice()). And for what else watches a graph.
+// For every graph that serves a session: set_timeouts(TimeoutsForThisDevice()). And for what else watches a graph.
 #pragma once
 
 #include <algorithm>

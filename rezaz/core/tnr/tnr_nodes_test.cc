@@ -163,11 +163,9 @@ class TnrNodesTest : public testing::Test, public AlignRig {
 TEST_F(TnrNodesTest, EveryOutputGetsEachFrameOnce) {
   for (const int32_t batch_size : {1, 4}) {
     SCOPED_TRACE(batch_size);
-    for (const bool bypass_nm : {false, true}) {
-      const auto align = MakeAlignNode({.use_tuning = !bypass_nm,
-                                        .dump_options = {.buffer = true},
-                                        .batch_size = batch_size,
-                                        .bypass_nm = bypass_nm});
+    for (const bool bypass_msa : {false, true}) {
+      const auto align = MakeAlignNode(
+          {.bypass_msa = bypass_msa, .use_tuning = true, .dump_options = {.buffer = true}, .batch_size = batch_size});
       std::vector<InputFeed> feeds = AlignFeeds(*align);
       std::erase_if(feeds, [&](const InputFeed& feed) {
         return std::ranges::find(align->input_ports(), feed.input) == align->input_ports().end();

@@ -58,11 +58,14 @@ float CroppedPixels(float start, float length, int32_t size) {
 
 }  // namespace
 
-ExposureCoordinates MakeInitialCoordinates() {
+ExposureCoordinates MakeInitialCoordinates(float amberlyn_value) {
   constexpr float kDaylight = 6500;
-  constexpr TuningCoordinates kInitial = {
-      .cct = kDaylight, .real_gain = 8, .mired_cct = kMiredKelvins / kDaylight, .scaler_ratio = 1};
-  return {kInitial, kInitial, kInitial};
+  const TuningCoordinates initial = {.cct = kDaylight,
+                                     .real_gain = 8,
+                                     .mired_cct = kMiredKelvins / kDaylight,
+                                     .scaler_ratio = 1,
+                                     .amberlyn_value = amberlyn_value};
+  return {initial, initial, initial};
 }
 
 bool HasTuningInputs(const AeFrameData& ae) {

@@ -14,8 +14,8 @@ namespace rezaz {
 
 using ExposureCoordinates = std::array<TuningCoordinates, 3>;  // short, medium, long
 
-// Until a frame has brought all that is needed.
-ExposureCoordinates MakeInitialCoordinates();
+// Until a frame has brought all that is needed. Only the aperture is known before.
+ExposureCoordinates MakeInitialCoordinates(float amberlyn_value);
 
 // Whether the exposure control has said enough for new coordinates.
 bool HasTuningInputs(const AeFrameData& ae);

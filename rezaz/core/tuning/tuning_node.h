@@ -158,7 +158,7 @@ class TuningNode : public Node {
   TypedOutputPort<SharedMetadataSource> response_metadata_{"response_metadata", request_};
 
   EffectivePowerMode power_mode_{camera_id_, /*throttle=*/nullptr};
-  ExposureCoordinates coordinates_ = MakeInitialCoordinates();  // these outlast a stop
+  ExposureCoordinates coordinates_ = MakeInitialCoordinates(spec_.amberlyn_value);  // these outlast a stop
   std::optional<float> lens_position_;
   int32_t frame_counter_ = 0;  // since the start or the last standby
 

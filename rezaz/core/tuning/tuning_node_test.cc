@@ -146,6 +146,15 @@ TEST_F(TuningNodeTest, CoordinatesFollowTheFrameAndOutlastAGap) {
   EXPECT_EQ(LastPoint(fed).GetCoordinates(), expected);
 }
 
+// The first frame may lack its white balance, and lens shading has no table for an aperture of 0.
+TEST_F(TuningNodeTest, TheApertureIsKnownBeforeTheLight) {
+  MakeNode({.amberlyn_value = 1.7f});
+  FedNode fed(node_);
+  const LogCapture log;
+  Advance(fed.Put(node_->request(), Request()));
+  EXPECT_EQ(LastPoint(fed).GetCoordinates().amberlyn_value, 1.7f);
+}
+
 TEST_F(TuningNodeTest, TheScalersSayWhichStreamIsTunedFor) {
   MakeNode({.has_preview_scaler_request = true, .has_pre_scaler_request = true});
   FedNode fed(node_);

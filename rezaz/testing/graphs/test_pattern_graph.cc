@@ -6,6 +6,7 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/core/metadata_aggregator/metadata_aggregator_node.h"
+#include "rezaz/core/node_utils/graph_timeouts.h"
 #include "rezaz/core/retiming/retiming_node.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/shutter/fake_shutter_node.h"
@@ -30,7 +31,9 @@ StatusOr<TestPatternGraph::Maker> TestPatternGraph::Make(std::string graph_name,
 }
 
 TestPatternGraph::TestPatternGraph(std::string_view name, std::shared_ptr<Allocator> graph_allocator)
-    : ProcessingGraph(std::move(graph_allocator), nullptr, {}, name, nullptr, /*force_async_start=*/false) {}
+    : ProcessingGraph(std::move(graph_allocator), nullptr, {}, name, nullptr, /*force_async_start=*/false) {
+  set_timeouts(TimeoutsForThisDevice());
+}
 
 FrameworkEntryPoint* TestPatternGraph::GetRequestInjector() { return retiming_node_.get(); }
 
