@@ -414,8 +414,8 @@ std::optional<LightFinder::Skin> LightFinder::FindSkin(const View& view, const P
   Skin skin = {.evidence = Average(Count(colors, &Color::weight, light), kSkinLikeness)};
   float most_alike = 0;
   ForEachLight(skin.evidence, [&](const Illuminant&, float& likeness) { most_alike = std::max(most_alike, likeness); });
-  skin.certainty = std::min(area / (kLarge * view_area), 1.0F) *
-                   std::clamp((most_alike - kMixed) / (kPlain - kMixed), 0.0F, 1.0F);
+  skin.certainty =
+      std::min(area / (kLarge * view_area), 1.0F) * std::clamp((most_alike - kMixed) / (kPlain - kMixed), 0.0F, 1.0F);
   const float trust = kTrustInSkin * skin.certainty;
   ForEachLight(skin.evidence, [&](const Illuminant&, float& odds) { odds = trust * std::log(kChance + odds); });
   for (const Color& color : colors) {
@@ -549,7 +549,7 @@ float LightFinder::FindVariety(const std::vector<Landmark>& landmarks) {
 
 float LightFinder::FindTrust(const View& view, const Skin& skin) {
   constexpr float kTrustInWall = 0.2F;
-  constexpr float kRoom = 0.6F;  // of all pairs; where no more are alike, the view tells as much as without a face
+  constexpr float kRoom = 0.6F;      // of all pairs; where no more are alike, the view tells as much as without a face
   std::vector<Landmark> background;  // also what was clear before
   for (size_t i = 0; i < view.landmarks.size(); ++i) {
     const std::optional<Illuminant>& grey_under = view.parts[i * kLandmarks].clear.grey_under;

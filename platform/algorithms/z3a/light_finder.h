@@ -15,7 +15,7 @@ namespace rezaz::z3a {
 
 // Finds the colour of the light in a scene, for white balance, by three laws:
 // - Every colour in view is evidence: things are more often green or warm than purple, bright ones often grey, and
-//   faces have the colours of skin.
+//   faces have the colours of skin. Beside a face, a plain wall tells little, since it may have any colour.
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little. It is
 //   put together from all frames that show it: what is washed out now has the colour that it had.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
